@@ -1,5 +1,8 @@
+import { globSync, readFileSync } from 'node:fs'
+import { join, posix } from 'node:path'
 import { expect, test } from 'vitest'
-import { refuseImport } from './layers.ts'
+import { floorOf, pageFolderOf, refuseImport } from './layers.ts'
+import { projectRoot } from './process.ts'
 
 test.each([
   ['packages/llms/src/gateway/gateway.ts', '@loomdesk/engine-shared/storage'],
@@ -49,3 +52,43 @@ test('the contracts take types from the engine, and nothing that the page would 
   expect(refuseImport(file, '@loomdesk/engine-shared/browser')).toContain('packages/ipc may not import')
   expect(refuseImport(file, '@loomdesk/engine-shared', true)).toContain('packages/ipc may not import')
 })
+
+const page = 'src/renderer/src/components'
+
+test.each([
+  [`${page}/files/FileTree.tsx`, '../sessions/index.ts'],
+  [`${page}/files/FileTree.tsx`, '../changes/index.ts'],
+  ['src/renderer/src/workspace/Workspace.tsx', '../components/chat/index.ts'],
+])('on the page, %s may import %s', (file, specifier) => {
+  expect(refuseImport(file, specifier)).toBeUndefined()
+})
+
+test.each([
+  [`${page}/files/FileTree.tsx`, '../chat/Transcript.tsx', 'files lies below chat'],
+  [`${page}/ui/Button.tsx`, '../sessions/index.ts', 'ui lies below sessions'],
+  ['src/renderer/src/store/config.ts', '../components/folders/index.ts', 'store lies below folders'],
+  ['src/renderer/src/workspace/Workspace.tsx', '../App.tsx', 'workspace lies below start'],
+])('on the page, %s may import only types of %s', (file, specifier, reason) => {
+  expect(refuseImport(file, specifier)).toContain(reason)
+  expect(refuseImport(file, specifier, true)).toBeUndefined()
+})
+
+test('folders on one floor of the page do not need each other in a circle', () => {
+  const needs = new Map<string, Set<string>>()
+  for (const file of globSync('src/renderer/src/**/*.{ts,tsx}', { cwd: projectRoot })) {
+    const from = pageFolderOf(file)!
+    for (const [, stated, lazy] of readFileSync(join(projectRoot, file), 'utf8').matchAll(valueImports)) {
+      const to = pageFolderOf(posix.join(posix.dirname(file), (stated ?? lazy)!))
+      if (!to || to === from || floorOf(to) !== floorOf(from)) continue
+      needs.set(from, (needs.get(from) ?? new Set()).add(to))
+    }
+  }
+  const reach = (folder: string, found = new Set<string>()): Set<string> => {
+    for (const next of needs.get(folder) ?? []) if (!found.has(next)) reach(next, found.add(next))
+    return found
+  }
+  expect([...needs.keys()].filter((folder) => reach(folder).has(folder))).toEqual([])
+  expect(needs.size).toBeGreaterThan(10)
+})
+
+const valueImports = /^(?:import|export) (?!type )(?:[^'"]*? from )?'(\.[^']+)'|\bimport\('(\.[^']+)'\)/gm

@@ -24,6 +24,19 @@ const layers: Record<string, readonly string[]> = {
   'src/main': ['packages', 'src/shared', 'src/main'],
 }
 
+/**
+ * The floors of the page, from the lowest. A folder uses those below it and its neighbours, these in one direction only. One
+ * that is not named here is a subject.
+ */
+const pageFloors: readonly (readonly string[])[] = [
+  ['i18n', 'ipc', 'store', 'ui'],
+  ['account', 'attachments', 'contributions', 'folders', 'providers'],
+  ['sessions'],
+  ['subjects'],
+  ['chat', 'composer', 'workspace'],
+  ['gallery', 'start'],
+]
+
 /** From where a layer may import types besides, but nothing that runs. */
 const typeLayers: Record<string, readonly string[]> = {
   'packages/access': ['packages/shared/browser'],
@@ -52,7 +65,7 @@ export function refuseImport(file: string, specifier: string, isOfTypes = false)
   // Files at the project's root, such as package.json, belong to no layer.
   if (!from || !target?.includes('/')) return undefined
   const own = from === 'src/main' ? areaOf(file) : from
-  if (own && isInside(target, own)) return undefined
+  if (own && isInside(target, own)) return isOfTypes ? undefined : refuseFloor(file, target)
 
   // Tests of every layer, and the gallery, run in the same pretend world.
   const isPretend = /\.(test|fixture|gallery)\.tsx?$/.test(file) || isInside(file, 'src/renderer/src/gallery')
@@ -67,6 +80,25 @@ export function refuseImport(file: string, specifier: string, isOfTypes = false)
   const area = areaOf(target)
   if (!area) return own ? `${own} may not import the start file ${target}.` : undefined
   return target === `${area}/index.ts` ? undefined : `Import ${area} through its index.ts.`
+}
+
+function refuseFloor(file: string, target: string): string | undefined {
+  const from = pageFolderOf(file)
+  const to = pageFolderOf(target)
+  if (!from || !to || floorOf(to) <= floorOf(from)) return undefined
+  return `${from} lies below ${to} in the page, and may import only its types.`
+}
+
+/** The folder of the page that a file belongs to. Those that start the page belong to none. */
+export function pageFolderOf(file: string): string | undefined {
+  const [, path] = /^src\/renderer\/src\/(?:components\/)?(.+)/.exec(file) ?? []
+  if (path === undefined) return undefined
+  return path.includes('/') ? path.slice(0, path.indexOf('/')) : 'start'
+}
+
+export function floorOf(folder: string): number {
+  const floor = pageFloors.findIndex((folders) => folders.includes(folder))
+  return floor === -1 ? pageFloors.findIndex((folders) => folders.includes('subjects')) : floor
 }
 
 function resolveImport(file: string, specifier: string): string | undefined {

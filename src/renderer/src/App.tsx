@@ -3,7 +3,8 @@ import { AppStoreProvider } from './components/sessions/index.ts'
 import { RenderErrorBoundary, ToastHost } from './components/ui/index.ts'
 import './contributions/all.ts'
 import { useLanguage } from './store/index.ts'
-import { AuthGate, useFailureNotice, Workspace } from './workspace/index.ts'
+import { AuthGate, Workspace } from './workspace/index.ts'
+import { useFailureNotice } from './contributions/useFailureNotice.ts'
 
 /** The whole interface. Without an account, nothing inside the gate exists. */
 export function App() {

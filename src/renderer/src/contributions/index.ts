@@ -5,15 +5,12 @@ export type { ProjectItem } from './projectItems.ts'
 export {
   contribute,
   contributed,
-  type CommandOf,
   type ComposerPlace,
   type PanelTab,
   type ProjectItemTab,
-  type ToolAction,
-  type ToolKind,
   type View,
-  type WindowCommand,
 } from './registry.ts'
+export { Transcript } from './Transcript.tsx'
 export { SETTINGS_SECTIONS } from './settingsSections.ts'
 export type { ViewName } from './views.ts'
 export {

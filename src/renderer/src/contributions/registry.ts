@@ -2,6 +2,7 @@ import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { ParseKeys } from 'i18next'
 import type { LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
+import type { TranscriptProps } from '../components/chat/Transcript.tsx'
 import type { Store } from '../store/index.ts'
 import type { Availability } from './availability.ts'
 import type { ProjectItemKind, ProjectItems } from './projectItems.ts'
@@ -28,6 +29,8 @@ export interface Contribution {
   projectItems?: { readonly [Kind in ProjectItemKind]?: ProjectItemTab<ProjectItems[Kind]> }
   /** What stands above the composer, one line at a time. */
   composerLines?: readonly ComposerLine[]
+  /** Draws the conversation of any agent, to be read. */
+  Transcript?: ComponentType<TranscriptProps>
   /** How the conversation shows the work of tools, by the kind of work. The first kind that knows a tool's name counts. */
   tools?: Readonly<Record<string, ToolKind>>
   /** The stores that any `when` of the subject reads. */

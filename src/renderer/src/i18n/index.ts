@@ -1,5 +1,5 @@
 import { createInstance } from 'i18next'
-import { Store, useStore } from '../store/store.ts'
+import { useSyncExternalStore } from 'react'
 
 /**
  * All texts of the interface, which make the keys that `t` accepts. Each area adds its own in a `<area>.texts.ts` beside
@@ -41,16 +41,21 @@ function joinTexts(language: Language): object {
   return Object.assign({}, ...Object.values(files).map((texts) => texts[language])) as object
 }
 
-const shown = new Store(i18n.getFixedT('en'))
+let shown = i18n.getFixedT('en')
 
 /** The texts in the language that is shown. Whatever uses them is drawn again when that is another one. */
 export function useTranslation() {
-  return { t: useStore(shown) }
+  return { t: useSyncExternalStore(followLanguage, () => shown) }
+}
+
+function followLanguage(onChange: () => void): () => void {
+  i18n.on('languageChanged', onChange)
+  return () => i18n.off('languageChanged', onChange)
 }
 
 /** Shows the whole interface in another language, at once. */
 export async function setLanguage(language: Language): Promise<void> {
+  shown = i18n.getFixedT(language)
   await i18n.changeLanguage(language)
-  shown.set(i18n.getFixedT(language))
   document.documentElement.lang = language
 }

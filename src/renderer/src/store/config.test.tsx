@@ -2,7 +2,7 @@ import { render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
 import { bridge } from '../../../../test/support/bridge.ts'
-import { toastStore } from '../components/ui/toasts.ts'
+import { toastStore } from './toasts.ts'
 import { useConfigValue } from './index.ts'
 
 function ServiceAddress() {

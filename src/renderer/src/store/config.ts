@@ -1,8 +1,8 @@
 import type { SettingKey, Settings } from '@loomdesk/ipc'
 import { useCallback } from 'react'
-import { pushToast } from '../components/ui/index.ts'
 import { i18n } from '../i18n/index.ts'
 import { invoke, isRemoteClient, onEvent, Refusal } from '../ipc/index.ts'
+import { pushToast } from './toasts.ts'
 import { ConfigValue, type PersistConfigError } from './configValue.ts'
 import { useStore } from './store.ts'
 

@@ -1,6 +1,6 @@
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { expect, test, vi } from 'vitest'
 import { bridge } from '../../../../test/support/bridge.ts'
-import { sessionOf } from '../components/sessions/sessions.fixture.ts'
 import { SessionLists } from './index.ts'
 
 interface Item {
@@ -18,8 +18,9 @@ test('a change that comes while the list is being read is not lost to the older 
   })
   const stop = lists.store.subscribe(() => {})
   lists.of('s')
-  for (const payload of [sessionOf('a', { title: 'Newer' }), sessionOf('new', { title: 'Newer' })]) {
-    bridge.play({ kind: 'session-state', sessionId: payload.id, payload })
+  for (const sessionId of ['a', 'new']) {
+    const payload = { id: sessionId, title: 'Newer' } as SessionSummary
+    bridge.play({ kind: 'session-state', sessionId, payload })
   }
   answer.resolve([
     { id: 'a', title: 'Older' },

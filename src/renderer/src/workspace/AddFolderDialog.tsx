@@ -1,6 +1,6 @@
 import type { DialogProps } from '../contributions/index.ts'
 import { useFolders } from '../components/folders/index.ts'
-import { FolderBrowser } from './FolderBrowser.tsx'
+import { FolderBrowser } from '../components/folders/FolderBrowser.tsx'
 
 /** Puts a folder on the list. */
 export function AddFolderDialog({ onClose }: DialogProps) {

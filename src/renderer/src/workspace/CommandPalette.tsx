@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from '../i18n/index.ts'
 import { matchesSearch, simplifyText } from '../i18n/search.ts'
-import { PaletteDialog, type PaletteGroup } from './PaletteDialog.tsx'
+import { PaletteDialog, type PaletteGroup } from '../contributions/PaletteDialog.tsx'
 
 interface CommandPaletteProps {
   open: boolean

@@ -5,10 +5,10 @@ import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger, IconButton } fr
 import { CircumstancesContext } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { folderNameOf } from '../components/folders/index.ts'
-import { CommandIconButton, CommandItems } from './CommandControls.tsx'
-import { useWindowCommands } from './commands.ts'
+import { CommandIconButton, CommandItems } from '../contributions/CommandControls.tsx'
+import { useWindowCommands } from '../contributions/commands.ts'
+import { useHasRoomForPanel } from '../contributions/useIsPhone.ts'
 import { SessionMenuItems } from './sidebar/SessionRow.tsx'
-import { useHasRoomForPanel } from './useIsPhone.ts'
 import { panelToggleId } from './usePanelToggleFocus.ts'
 
 /** The name of the open session, its folder, and its menu. */

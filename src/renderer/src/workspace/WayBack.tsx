@@ -2,7 +2,7 @@ import { useContext, useEffect } from 'react'
 import { useSessions } from '../components/sessions/index.ts'
 import { CircumstancesContext } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
-import { CommandIconButton } from './CommandControls.tsx'
+import { CommandIconButton } from '../contributions/CommandControls.tsx'
 import { uiStatus } from './sidebar/sidebarStatus.ts'
 import { StatusBullet } from './sidebar/StatusBullet.tsx'
 

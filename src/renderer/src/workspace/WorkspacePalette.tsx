@@ -6,9 +6,9 @@ import { folderNameOf } from '../components/folders/index.ts'
 import { useOrganizationId } from '../components/account/index.ts'
 import { isArchived, useProjects } from '../components/projects/index.ts'
 import { useSessions } from '../components/sessions/index.ts'
+import type { PaletteCommand } from '../contributions/PaletteDialog.tsx'
+import { useSessionCommands, useWindowCommands, type Command } from '../contributions/commands.ts'
 import { CommandPalette } from './CommandPalette.tsx'
-import type { PaletteCommand } from './PaletteDialog.tsx'
-import { useSessionCommands, useWindowCommands, type Command } from './commands.ts'
 
 /** Every session, project and command of the window, found by typing. */
 export function WorkspacePalette({ onClose }: DialogProps) {

@@ -1,7 +1,3 @@
 export { AuthGate } from './auth/AuthGate.tsx'
-export { FolderBrowser } from './FolderBrowser.tsx'
-export * from './keybindings.ts'
-export { PaletteDialog } from './PaletteDialog.tsx'
-export { useWorkspaceKeybindings } from './useWorkspaceKeybindings.ts'
-export { useFailureNotice } from './useFailureNotice.ts'
+export * from '../contributions/keybindings.ts'
 export { Workspace } from './Workspace.tsx'

@@ -10,8 +10,8 @@ import {
   type ProjectItem,
   type ProjectItemTab,
 } from '../contributions/index.ts'
+import { hasRoomForPanel } from '../contributions/useIsPhone.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
-import { hasRoomForPanel } from './useIsPhone.ts'
 
 /** The tabs beside the conversation from left to right. Others come behind them. */
 const order = ['plan', 'browser', 'code', 'terminal', 'agents', 'monitors', 'artifacts', 'documents', 'board']

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
-import type { Command } from './commands.ts'
-import { isGlobalShortcutTarget, shortcutFromKeyboardEvent } from './keybindings.ts'
+import type { Command } from '../contributions/commands.ts'
+import { isGlobalShortcutTarget, shortcutFromKeyboardEvent } from '../contributions/keybindings.ts'
 
 /** With these the browser closes the window, prints it or saves it as a web page. */
 const browserKeys: ReadonlySet<string> = new Set(['Mod+W', 'Mod+P', 'Mod+S'])

@@ -4,7 +4,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { useSelectedSession } from '../sessions/index.ts'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { InlineError } from '../ui/index.ts'
 
 const REFRESH_MS = 2000

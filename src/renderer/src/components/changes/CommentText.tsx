@@ -2,7 +2,8 @@ import type { LineComment } from '@loomdesk/ipc/areas/comment'
 import { X } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { cn, IconButton, tellFailure } from '../ui/index.ts'
+import { cn, IconButton } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 import { isWaiting } from './commentsOf.ts'
 
 interface CommentTextProps {

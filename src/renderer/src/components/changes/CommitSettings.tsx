@@ -1,7 +1,7 @@
 import { useTranslation } from '../../i18n/index.ts'
 import { useConfigValue } from '../../store/index.ts'
-import { Field } from '../settings/Field.tsx'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SettingRow } from '../ui/SettingRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { Input, Switch, Textarea, useWrittenText } from '../ui/index.ts'
 
 /** Who makes the commits of this window, and how their messages look. */
@@ -12,9 +12,9 @@ export function CommitSettings() {
     <SectionCard title={t('changes.commits')}>
       <TextField setting="git.authorName" label={t('changes.authorName')} hint={t('changes.authorHint')} />
       <TextField setting="git.authorEmail" label={t('changes.authorEmail')} />
-      <Field label={t('changes.coAuthored')}>
+      <SettingRow label={t('changes.coAuthored')}>
         <Switch aria-label={t('changes.coAuthored')} checked={isCoAuthored} onCheckedChange={setCoAuthored} />
-      </Field>
+      </SettingRow>
       {isCoAuthored && <TextField setting="git.coAuthoredByTrailer" label={t('changes.coAuthor')} />}
       <TextField
         setting="git.commitTemplate"
@@ -37,8 +37,8 @@ function TextField({ setting, label, hint, isLong = false }: TextFieldProps) {
   const [stored, store] = useConfigValue(setting, '')
   const control = { 'aria-label': label, ...useWrittenText(stored, store) }
   return (
-    <Field label={label} hint={hint}>
+    <SettingRow label={label} hint={hint}>
       {isLong ? <Textarea minRows={2} {...control} /> : <Input {...control} />}
-    </Field>
+    </SettingRow>
   )
 }

@@ -1,7 +1,7 @@
 import type { ChangedFile } from '@loomdesk/ipc/areas/git'
 import { ChevronDown, ChevronRight, FileText } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
-import { ChangeCounts } from '../chat/ChangeCounts.tsx'
+import { ChangeCounts } from '../ui/ChangeCounts.tsx'
 import { cn, Icon, IconButton } from '../ui/index.ts'
 
 interface FileHeaderProps {

@@ -6,11 +6,11 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { useSelectedSession } from '../sessions/index.ts'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button } from '../ui/index.ts'
+import { followFolder } from '../sessions/followFolder.ts'
 import { CommitDialog } from './CommitDialog.tsx'
 import { DiscardDialog } from './DiscardDialog.tsx'
-import { followFolder } from './followFolder.ts'
 import { gitStatusOf } from './gitStatusOf.ts'
 
 const SHOWN_COMMITS = 10

@@ -2,7 +2,7 @@ import { Check, Copy, FileDiff, FolderGit2, GitBranch } from 'lucide-react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
-import { ChangeCounts } from '../chat/ChangeCounts.tsx'
+import { ChangeCounts } from '../ui/ChangeCounts.tsx'
 import { useSession } from '../sessions/index.ts'
 import {
   Button,

@@ -1,10 +1,19 @@
-import { FileDiff, GitCommitHorizontal, Undo2 } from 'lucide-react'
+import { Code, FileDiff, GitCommitHorizontal, Undo2 } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { CommitDialog } from './CommitDialog.tsx'
 import { DiscardDialog } from './DiscardDialog.tsx'
 import { showChanges } from './showChanges.ts'
 
 contribute('changes', {
+  panelTabs: [
+    {
+      id: 'code',
+      label: 'files.code',
+      icon: Code,
+      outlivesPage: true,
+      Panel: lazyPiece(async () => (await import('./CodePanel.tsx')).CodePanel),
+    },
+  ],
   commands: {
     changes: {
       label: 'changes.command',

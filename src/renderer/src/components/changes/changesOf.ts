@@ -1,8 +1,8 @@
 import type { ChangedFile, ChangedLines } from '@loomdesk/ipc/areas/git'
 import { invoke, Refusal } from '../../ipc/index.ts'
 import { SharedReading, storePerKey } from '../../store/index.ts'
+import { followFolder } from '../sessions/followFolder.ts'
 import { createCodePart, type CodePart } from './codePart.ts'
-import { followFolder } from './followFolder.ts'
 import { nextPicture } from './nextPicture.ts'
 import { parseUnifiedDiff, type DiffFile } from './parseUnifiedDiff.ts'
 

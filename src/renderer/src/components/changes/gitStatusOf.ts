@@ -1,6 +1,6 @@
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, storePerKey } from '../../store/index.ts'
-import { followFolder } from './followFolder.ts'
+import { followFolder } from '../sessions/followFolder.ts'
 
 /** The branch that a session works on, and how much has changed since its last commit. Null without a repository. */
 export const gitStatusOf = storePerKey(

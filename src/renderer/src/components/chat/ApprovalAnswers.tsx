@@ -3,9 +3,9 @@ import type { TFunction } from 'i18next'
 import { useTranslation } from '../../i18n/index.ts'
 import { folderNameOf } from '../folders/paths.ts'
 import { Button } from '../ui/index.ts'
-import { showHiddenCharacters } from './hiddenCharacters.ts'
-import { nameToolWork } from './toolWork.ts'
-import { answerButtons } from './useAnswer.ts'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
+import { nameToolWork } from '../../contributions/toolWork.ts'
+import { answerButtons } from '../ui/useAnswer.ts'
 
 interface ApprovalAnswersProps {
   request: ApprovalRequest

@@ -9,7 +9,7 @@ import { LookMark } from '../agents/TaskFacts.tsx'
 import { describeJob, JobMark, MonitorMark, monitorSourceLabel, sessionJobs } from '../jobs/index.ts'
 import { isSideAnswer, SideAnswerRow } from '../sideQuestions/SideAnswerRow.tsx'
 import { ScrollArea } from '../ui/index.ts'
-import { Collapsible } from './Collapsible.tsx'
+import { Collapsible } from '../ui/Collapsible.tsx'
 
 /** One line for something that has happened outside of any turn. It opens to all that the agent is told of it. */
 export const BackgroundNoticeRow = memo(function BackgroundNoticeRow({ id, payload }: { id: string; payload: string }) {

@@ -1,11 +1,11 @@
 import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import { memo } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { useDisclosure } from '../ui/Collapsible.tsx'
 import { ApprovalCard } from './ApprovalCard.tsx'
 import { BackgroundNoticeRow } from './BackgroundNoticeRow.tsx'
 import { CompactionFailedRow, CompactionRow } from './compactionRows.tsx'
 import type { ActivityEvent, ChatEvent, ToolEvent } from './chatEvent.ts'
-import { useDisclosure } from './Collapsible.tsx'
 import { ErrorRow } from './ErrorRow.tsx'
 import {
   AssistantRow,

@@ -1,7 +1,7 @@
 import { memo, useEffect, useState } from 'react'
 import { cn } from '../ui/index.ts'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import type { DiffLine } from './chatEvent.ts'
-import { showHiddenCharacters } from './hiddenCharacters.ts'
 
 const looks = {
   add: { marker: '+', line: 'bg-success/12', mark: 'text-success' },

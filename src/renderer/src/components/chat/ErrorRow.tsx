@@ -3,11 +3,11 @@ import { CircleAlert } from 'lucide-react'
 import { formatEnd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, Icon, InlineError } from '../ui/index.ts'
+import { translateEngineText } from '../sessions/translateEngineText.ts'
+import { answerButtons, useAnswer } from '../ui/useAnswer.ts'
 import type { ErrorEvent } from './chatEvent.ts'
 import type { RowHandlers } from './ChatEventRow.tsx'
 import { TurnStampRow } from './messageRows.tsx'
-import { translateEngineText } from './translateEngineText.ts'
-import { answerButtons, useAnswer } from './useAnswer.ts'
 
 /** What is wrong with them can be mended in the settings. */
 const KINDS_OF_PROVIDER: readonly (FailureKind | undefined)[] = ['credit', 'key', 'model', 'connection']

@@ -3,7 +3,7 @@ import { useId } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { AskingAgent } from '../agents/AskingAgent.tsx'
 import { Button, InlineError } from '../ui/index.ts'
-import { answerButtons, useAnswer } from './useAnswer.ts'
+import { answerButtons, useAnswer } from '../ui/useAnswer.ts'
 
 interface QuestionCardProps {
   question: AgentQuestion

@@ -3,9 +3,10 @@ import { Pencil, X } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { moveToSessionComposer } from '../composer/sessionDrafts.ts'
-import { Button, cn, IconButton, SortableRow, tellFailure } from '../ui/index.ts'
-import { isInternalEngineMessage } from './internalMessages.ts'
+import { moveToSessionComposer } from '../sessions/sessionDrafts.ts'
+import { Button, cn, IconButton, SortableRow } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
+import { isInternalEngineMessage } from '../sessions/internalMessages.ts'
 
 interface QueueBarProps {
   sessionId: string

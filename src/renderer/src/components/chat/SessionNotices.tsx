@@ -5,7 +5,8 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useOrganizationId } from '../account/index.ts'
 import { sessionActions, useSession, useSessionsError } from '../sessions/index.ts'
-import { Button, InlineError, tellFailure } from '../ui/index.ts'
+import { Button, InlineError } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 import { ChangeFolderDialog } from '../worktrees/ChangeFolderDialog.tsx'
 
 interface SessionNoticesProps {

@@ -9,9 +9,9 @@ import { openedTask, useTask } from '../agents/sessionTasks.ts'
 import { TaskFacts } from '../agents/TaskFacts.tsx'
 import { createTaskReading } from '../agents/taskReading.ts'
 import { Button, InlineError, Pill, ScrollArea } from '../ui/index.ts'
+import { Collapsible } from '../ui/Collapsible.tsx'
+import { translateEngineText } from '../sessions/translateEngineText.ts'
 import type { SubagentEvent, ToolState } from './chatEvent.ts'
-import { Collapsible } from './Collapsible.tsx'
-import { translateEngineText } from './translateEngineText.ts'
 import { outputLook, RowHeader } from './toolRows.tsx'
 
 /** Whose calls the rows of a conversation tell of: the agent's of a session, or those of one that works for it. */

@@ -5,7 +5,7 @@ import { ChatEventRow, type RowHandlers } from './ChatEventRow.tsx'
 import type { Caller } from './SubagentRow.tsx'
 import { normalizeTranscript } from './transcript.ts'
 
-interface TranscriptProps {
+export interface TranscriptProps {
   caller: Caller
   messages: readonly ProviderMessage[]
   /** Its last message may still be written. */

@@ -4,7 +4,7 @@ import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { isAgentWaiting, isWaitingHumanInteraction, useSession, type RunRecord } from '../sessions/index.ts'
 import { LoomMark, useVisibleNow } from '../ui/index.ts'
-import { describeProviderTool } from './toolPresenter.ts'
+import { describeProviderTool } from '../../contributions/toolPresenter.ts'
 
 /** Says what the agent does, and how long it has taken. Between turns it keeps its room. */
 export function TurnLine({ sessionId, run }: { sessionId: string; run: RunRecord }) {

@@ -1,12 +1,12 @@
 import type { TFunction } from 'i18next'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, ScrollArea } from '../ui/index.ts'
+import { ChangeCounts, listCounts } from '../ui/ChangeCounts.tsx'
+import { DisclosureButton, useDisclosure } from '../ui/Collapsible.tsx'
+import { presenterOfKind } from '../../contributions/toolPresenter.ts'
 import { activityNarration } from './activity.ts'
-import { ChangeCounts, listCounts } from './ChangeCounts.tsx'
 import type { ActivityEvent, ToolEvent } from './chatEvent.ts'
-import { DisclosureButton, useDisclosure } from './Collapsible.tsx'
 import { DiffBlock } from './DiffBlock.tsx'
-import { presenterOfKind } from './toolPresenter.ts'
 import { categoryOf, type ChangedFile, hasHappened, summarizeWork, type WorkEnding } from './workResult.ts'
 
 interface WorkLineProps {

@@ -11,12 +11,13 @@ import {
   Search,
   Terminal,
 } from 'lucide-react'
-import { contribute } from '../../contributions/index.ts'
+import { contribute, lazyPiece } from '../../contributions/index.ts'
+import { nameSites } from '../ui/webPages.ts'
 import { chatActions } from './chatActions.ts'
 import { quoteQuestions } from './quoteQuestions.ts'
-import { nameSites } from './webPages.ts'
 
 contribute('chat', {
+  Transcript: lazyPiece(async () => (await import('./Transcript.tsx')).Transcript),
   sessionCommands: {
     conversationSummary: {
       label: 'workspace.showSummary',

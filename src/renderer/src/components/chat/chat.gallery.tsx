@@ -1,6 +1,7 @@
 import type { Gallery } from '../../gallery/gallery.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { ApprovalCard } from './ApprovalCard.tsx'
+import { BackgroundNoticeRow } from './BackgroundNoticeRow.tsx'
 import { chatSamples } from './chatSamples.fixture.ts'
 import { ChatView } from './index.ts'
 
@@ -18,6 +19,16 @@ const examples = {
   'Closed in the middle': 'closed',
   'Hostile reply': 'hostile',
   Archived: 'archived',
+}
+
+const job = { jobId: 'j1', sessionId: 'finished', name: 'Unit tests', kind: 'local', status: 'failed', exitCode: 1 }
+const monitor = { monitorId: 'm1', source: { kind: 'command', id: 'Storefront on port 3000' }, pattern: 'success' }
+const notices = {
+  job: { ...job, durationMs: 420_000, stdoutTail: '12 passed, 1 failed\n' },
+  match: { ...monitor, status: 'triggered', match: 'state: success' },
+  over: { ...monitor, status: 'stopped', error: 'The background job has ended without a match.' },
+  push: { unpublishedBranch: 'plan/checkout-abcd1234', remote: 'origin', error: 'No route' },
+  text: 'The log says: ready',
 }
 
 export default {
@@ -42,6 +53,13 @@ export default {
             request={{ kind: 'approval', id: request.approvalId, ...request, othersWaiting: 0 }}
             onResolve={() => Promise.reject(new Error('The connection was lost.'))}
           />
+        ))}
+      </div>
+    ),
+    'Ends of background work': (
+      <div className="max-w-180">
+        {Object.entries(notices).map(([id, news]) => (
+          <BackgroundNoticeRow key={id} id={id} payload={typeof news === 'string' ? news : JSON.stringify(news)} />
         ))}
       </div>
     ),

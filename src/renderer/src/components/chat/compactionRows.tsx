@@ -1,9 +1,10 @@
 import { useState } from 'react'
 import { formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, ConfirmModal, tellFailure, Tooltip } from '../ui/index.ts'
+import { Button, ConfirmModal, Tooltip } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
+import { translateEngineText } from '../sessions/translateEngineText.ts'
 import type { CompactionEvent, CompactionFailedEvent } from './chatEvent.ts'
-import { translateEngineText } from './translateEngineText.ts'
 
 export function CompactionRow({ tokensBefore, tokensAfter }: CompactionEvent) {
   const { t } = useTranslation()

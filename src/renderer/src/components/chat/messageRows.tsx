@@ -5,10 +5,10 @@ import { formatEnd, formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import type { ProviderRetry } from '../sessions/index.ts'
 import { cn, Icon } from '../ui/index.ts'
+import { DisclosureButton, useDisclosure } from '../ui/Collapsible.tsx'
+import { describeOpening } from '../sessions/describeOpening.ts'
+import { CopyTextButton, Markdown } from '../ui/Markdown.tsx'
 import type { AssistantEvent, ReasoningEvent, TurnCutEvent, TurnStampFacts, UserEvent } from './chatEvent.ts'
-import { DisclosureButton, useDisclosure } from './Collapsible.tsx'
-import { describeOpening } from './describeOpening.ts'
-import { CopyTextButton, Markdown } from './Markdown.tsx'
 
 export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
   const { t } = useTranslation()

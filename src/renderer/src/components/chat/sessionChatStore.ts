@@ -4,10 +4,10 @@ import type { SessionSnapshot } from '@loomdesk/ipc/areas/session'
 import type { invoke as invokeChannel } from '../../ipc/index.ts'
 import { Store } from '../../store/index.ts'
 import type { LiveRun, RunRecord } from '../sessions/index.ts'
+import { wasAnswered } from '../ui/wasAnswered.ts'
 import { stabilizeLine, groupTimelineActivity } from './activity.ts'
 import type { ChatEvent } from './chatEvent.ts'
 import { arrangeSnapshot, NOTHING_STORED, projectRun, withNotices } from './timeline.ts'
-import { wasAnswered } from './wasAnswered.ts'
 
 interface SessionChatNeeds {
   sessionId: string

@@ -1,4 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
+import { getToolPresenter, normalizeToolStatus, readableToolSource } from '../../contributions/toolPresenter.ts'
 import type {
   CatalogEntry,
   ChatEvent,
@@ -9,7 +10,6 @@ import type {
   ToolState,
   WebSearchResult,
 } from './chatEvent.ts'
-import { getToolPresenter, normalizeToolStatus, readableToolSource } from './toolPresenter.ts'
 import {
   formatToolOperationResults,
   getToolCompletionState,

@@ -2,14 +2,14 @@ import { Ban, Check, CircleAlert, CircleDot, ListChecks, Pencil, Search, type Lu
 import { memo, useState, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, Icon, Pill, ScrollArea, StatusMark } from '../ui/index.ts'
-import { ChangeCounts } from './ChangeCounts.tsx'
+import { ChangeCounts } from '../ui/ChangeCounts.tsx'
+import { Collapsible } from '../ui/Collapsible.tsx'
+import { openWebLink } from '../ui/Markdown.tsx'
+import { presenterOfKind, readableToolName } from '../../contributions/toolPresenter.ts'
+import { translateEngineText } from '../sessions/translateEngineText.ts'
 import type { BashEvent, CatalogEvent, EditEvent, SearchEvent, ToolState } from './chatEvent.ts'
-import { Collapsible } from './Collapsible.tsx'
 import { DiffBlock } from './DiffBlock.tsx'
-import { openWebLink } from './Markdown.tsx'
-import { presenterOfKind, readableToolName } from './toolPresenter.ts'
 import { readToolOperations, type ToolOperation } from './toolResults.ts'
-import { translateEngineText } from './translateEngineText.ts'
 
 const stateMarks = {
   running: { tone: 'accent', icon: CircleDot, label: 'tool.running' },

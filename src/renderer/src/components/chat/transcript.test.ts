@@ -2,7 +2,7 @@ import { type ContentBlock, formatAttachmentContext, type ProviderMessage } from
 import { describe, expect, test } from 'vitest'
 import './chat.contribution.ts'
 import { describeToolCall, toolLabel } from './toolCalls.ts'
-import { describeProviderTool, getToolPresenter, normalizeToolStatus } from './toolPresenter.ts'
+import { describeProviderTool, getToolPresenter, normalizeToolStatus } from '../../contributions/toolPresenter.ts'
 import { normalizeTranscript, projectMessagesIndexed } from './transcript.ts'
 
 const user = (content: ProviderMessage['content']): ProviderMessage => ({ role: 'user', content })

@@ -4,8 +4,8 @@ import {
   type ProviderMessage,
   withAttachmentNames,
 } from '@loomdesk/engine-shared/browser'
+import { isInternalEngineMessage } from '../sessions/internalMessages.ts'
 import type { ChatEvent, UserEvent } from './chatEvent.ts'
-import { isInternalEngineMessage } from './internalMessages.ts'
 import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
 
 export interface Projection {

@@ -15,8 +15,8 @@ import {
   DropdownMenuTrigger,
   Icon,
   IconButton,
-  tellFailure,
 } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 import type { Checklist } from './checklist.ts'
 import { ChecklistTask } from './ChecklistTask.tsx'
 import { dropZoneOf, type DropPlace } from './dropPlaces.ts'

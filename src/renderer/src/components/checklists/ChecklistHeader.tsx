@@ -13,8 +13,8 @@ import {
   DropdownMenuTrigger,
   IconButton,
   Progress,
-  tellFailure,
 } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 import type { Checklist } from './checklist.ts'
 import { NameDialog } from './NameDialog.tsx'
 import { countTasks } from './taskOrder.ts'

@@ -1,7 +1,7 @@
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useSelectedSession } from '../sessions/index.ts'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { CheckpointList } from './CheckpointList.tsx'
 
 /** Of the open session. */

@@ -2,9 +2,9 @@ import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { UsageOverview } from '@loomdesk/ipc/areas/usage'
 import { useState } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
-import { updateDraft } from './sessionDrafts.ts'
+import { updateDraft } from '../sessions/sessionDrafts.ts'
+import type { ComposerSettings } from '../sessions/turnSettings.ts'
 import { Composer, type ComposerProps } from './Composer.tsx'
-import type { ComposerSettings } from './turnSettings.ts'
 
 const work = { providerId: 'work', providerName: 'Work account', alias: 'WORK' }
 const models: ModelOption[] = [

@@ -4,9 +4,9 @@ import { formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useConfigValue } from '../../store/index.ts'
 import { Button, Field, InlineError, Input, Modal } from '../ui/index.ts'
+import type { ComposerSettings } from '../sessions/turnSettings.ts'
 import { useContextTiers } from './ContextUse.tsx'
 import { defaultTierTokens, getOpenAiCostThreshold, type TierSizes } from './contextTiers.ts'
-import type { ComposerSettings } from './turnSettings.ts'
 
 const names = ['low', 'medium', 'high'] as const
 

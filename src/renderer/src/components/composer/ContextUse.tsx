@@ -9,8 +9,8 @@ import { useModelOptions } from '../providers/index.ts'
 import { useLiveRun } from '../sessions/index.ts'
 import { Select } from '../ui/index.ts'
 import { estimateContextUsage, UsageBar } from '../usage/index.ts'
+import { type ComposerSettings, findModel } from '../sessions/turnSettings.ts'
 import { findMatchingTier, getContextTiers } from './contextTiers.ts'
-import { type ComposerSettings, findModel } from './turnSettings.ts'
 
 interface ContextUseProps {
   settings: ComposerSettings

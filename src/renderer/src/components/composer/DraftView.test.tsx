@@ -9,8 +9,8 @@ import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { ToastHost } from '../ui/index.ts'
+import { clearSessionDraft, readDraft } from '../sessions/sessionDrafts.ts'
 import { newSessionDraft } from './newSessionDraft.ts'
-import { clearSessionDraft, readDraft } from './sessionDrafts.ts'
 import { DraftView, InputBox } from './index.ts'
 
 const models: ModelOption[] = [

@@ -6,7 +6,7 @@ import { bridge } from '../../../../../test/support/bridge.ts'
 import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
-import { moveToSessionComposer, readDraft, updateDraft } from './sessionDrafts.ts'
+import { moveToSessionComposer, readDraft, updateDraft } from '../sessions/sessionDrafts.ts'
 import { InputBox, type InputBoxProps } from './index.ts'
 
 /** Text, images and delivery of what has reached the main process. */

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { ModelPicker, reloadModelOptions, useModelOptions } from '../providers/index.ts'
 import { Button, Icon, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
-import { findModel, type ComposerSettings } from './turnSettings.ts'
+import { findModel, type ComposerSettings } from '../sessions/turnSettings.ts'
 
 interface ModelMenuProps {
   settings: ComposerSettings

@@ -3,8 +3,8 @@ import { render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test, vi } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
+import type { ComposerSettings } from '../sessions/turnSettings.ts'
 import { UsageOrb } from './UsageOrb.tsx'
-import type { ComposerSettings } from './turnSettings.ts'
 
 const nothing: UsageOverview = { metricsEnabled: false, month: '2027-01', providers: [], models: [], limits: [] }
 

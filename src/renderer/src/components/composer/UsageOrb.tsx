@@ -3,8 +3,8 @@ import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { orbLevel, readSessionLimits } from '../usage/index.ts'
 import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
+import type { ComposerSettings } from '../sessions/turnSettings.ts'
 import { ContextTiersModal } from './ContextTiersModal.tsx'
-import type { ComposerSettings } from './turnSettings.ts'
 import { UsagePanel } from './UsagePanel.tsx'
 
 /** How close the account of the next turn is to a limit. Grey until its provider says so. */

@@ -5,8 +5,8 @@ import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { Field, Input } from '../ui/index.ts'
 import { LimitDetails, readSessionTurns } from '../usage/index.ts'
+import type { ComposerSettings } from '../sessions/turnSettings.ts'
 import { ContextUse } from './ContextUse.tsx'
-import type { ComposerSettings } from './turnSettings.ts'
 
 interface UsagePanelProps {
   limits: LimitEntry | undefined

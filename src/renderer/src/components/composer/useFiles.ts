@@ -3,7 +3,7 @@ import { MAX_ATTACHMENT_BYTES } from '@loomdesk/ipc/constants/attachment'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { deleteAttachment, useAttachmentUploads } from '../attachments/index.ts'
-import { addAttachment, type Prompt, readDraft, updateDraft } from './sessionDrafts.ts'
+import { addAttachment, type Prompt, readDraft, updateDraft } from '../sessions/sessionDrafts.ts'
 import { useSessionDraft } from './useSessionDraft.ts'
 
 /** The files of a draft. Those of a session are sent to it at once, the others wait until there is one. */

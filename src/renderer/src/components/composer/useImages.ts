@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { readDraft, updateDraft } from './sessionDrafts.ts'
+import { readDraft, updateDraft } from '../sessions/sessionDrafts.ts'
+import { addImages, readImages } from '../attachments/imageIntake.ts'
+import type { ComposerSettings } from '../sessions/turnSettings.ts'
 import { useSessionDraft } from './useSessionDraft.ts'
-import { addImages, readImages } from './imageIntake.ts'
-import type { ComposerSettings } from './turnSettings.ts'
 
 /** The images of a draft. `error` says why one of the last batch was not taken. */
 export function useImages(draftId: string, { providerId, modelId }: ComposerSettings) {

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState, type RefObject } from 'react'
-import { usePromptHistory } from './promptHistory.ts'
-import { updateDraft, type Prompt } from './sessionDrafts.ts'
+import { usePromptHistory } from '../sessions/promptHistory.ts'
+import { updateDraft, type Prompt } from '../sessions/sessionDrafts.ts'
 import { useSessionDraft } from './useSessionDraft.ts'
 
 /**

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
-import { useHasRoomForPanel } from '../../workspace/useIsPhone.ts'
+import { useHasRoomForPanel } from '../../contributions/useIsPhone.ts'
 import { EmptyState } from '../ui/index.ts'
 import { EditorPane } from './EditorPane.tsx'
 import { FileTabs } from './FileTabs.tsx'

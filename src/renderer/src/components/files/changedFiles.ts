@@ -1,7 +1,7 @@
 import type { ChangedFile } from '@loomdesk/ipc/areas/git'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, storePerKey } from '../../store/index.ts'
-import { followFolder } from '../changes/followFolder.ts'
+import { followFolder } from '../sessions/followFolder.ts'
 
 /** The files that differ from the last commit. There are none without a repository. */
 export const changedFilesOf = storePerKey(

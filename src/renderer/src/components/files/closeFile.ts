@@ -1,6 +1,6 @@
 import type { Workbench } from '../../contributions/index.ts'
-import { hasRoomForPanel } from '../../workspace/useIsPhone.ts'
-import { focusComposer } from '../composer/focusComposer.ts'
+import { hasRoomForPanel } from '../../contributions/useIsPhone.ts'
+import { focusComposer } from '../sessions/focusComposer.ts'
 import { CloseFileDialog } from './CloseFileDialog.tsx'
 import { documentOf, forgetDocument } from './fileDocuments.ts'
 import { focusFile } from './focusFile.ts'

@@ -1,7 +1,7 @@
-import { Code, FileSearch, FolderTree, Save, X } from 'lucide-react'
-import { contribute, lazyPiece, lazyView, type Workbench } from '../../contributions/index.ts'
+import { FileSearch, FolderTree, Save, X } from 'lucide-react'
+import { contribute, lazyView, type Workbench } from '../../contributions/index.ts'
+import { hasRoomForPanel } from '../../contributions/useIsPhone.ts'
 import { showCodeSide } from './codeSide.ts'
-import { hasRoomForPanel } from '../../workspace/useIsPhone.ts'
 // The next letters are meant for it, so it must not be fetched first.
 import { FileQuickOpen } from './FileQuickOpen.tsx'
 import { isTreeBeside, leaveOpenFile, shownFile } from './openFiles.ts'
@@ -17,15 +17,6 @@ const isFileShown = () => shownFile.getState() !== undefined
 contribute('files', {
   follows: [shownFile, isTreeBeside],
   views: { files: { Column: lazyView(async () => (await import('./FilesColumn.tsx')).FilesColumn) } },
-  panelTabs: [
-    {
-      id: 'code',
-      label: 'files.code',
-      icon: Code,
-      outlivesPage: true,
-      Panel: lazyPiece(async () => (await import('./CodePanel.tsx')).CodePanel),
-    },
-  ],
   commands: {
     goToFile: {
       label: 'files.goTo',

@@ -1,3 +1,2 @@
-export { MentionedFilesContext } from './mentionedFiles.ts'
 export { openMentionedFile } from './openMentionedFile.ts'
 export { listUnsavedFiles, useUnsavedFiles } from './unsavedFiles.ts'

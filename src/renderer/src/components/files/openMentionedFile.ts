@@ -1,6 +1,6 @@
 import type { Workbench } from '../../contributions/index.ts'
-import { readFileMention } from './fileMention.ts'
-import { locateFile } from './mentionedFiles.ts'
+import { readFileMention } from '../ui/fileMention.ts'
+import { locateFile } from '../ui/mentionedFiles.ts'
 import { openWorkspaceFile } from './useWorkspaceFiles.ts'
 
 /** Opens a file as the conversation names it, with a line where it names one. */

@@ -4,8 +4,8 @@ import { useEffect, useState } from 'react'
 import type { ComposerPlace, DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { showHiddenCharacters } from '../chat/hiddenCharacters.ts'
-import { answerButtons } from '../chat/useAnswer.ts'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
+import { answerButtons } from '../ui/useAnswer.ts'
 import { Button, InlineError, Modal, ScrollArea, Skeleton, useAttempt } from '../ui/index.ts'
 
 interface HooksDialogProps extends DialogProps {

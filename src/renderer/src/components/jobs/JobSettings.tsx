@@ -1,8 +1,8 @@
 import type { CompletionMode } from '@loomdesk/ipc/areas/backgroundJob'
 import { useTranslation } from '../../i18n/index.ts'
 import { useConfigValue } from '../../store/index.ts'
-import { Field } from '../settings/Field.tsx'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SettingRow } from '../ui/SettingRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { Select } from '../ui/index.ts'
 
 export function JobSettings() {
@@ -10,7 +10,7 @@ export function JobSettings() {
   const [mode = 'pending', setMode] = useConfigValue('backgroundJobs.completionMode')
   return (
     <SectionCard title={t('jobs.settings')}>
-      <Field label={t('jobs.completionMode')} hint={t('jobs.completionModeHint')}>
+      <SettingRow label={t('jobs.completionMode')} hint={t('jobs.completionModeHint')}>
         <Select
           aria-label={t('jobs.completionMode')}
           options={[
@@ -22,7 +22,7 @@ export function JobSettings() {
           onChange={(event) => setMode(event.target.value as CompletionMode)}
           className="w-full"
         />
-      </Field>
+      </SettingRow>
     </SectionCard>
   )
 }

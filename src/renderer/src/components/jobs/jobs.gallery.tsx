@@ -1,7 +1,6 @@
 import type { BackgroundJobStatus, BackgroundJobSummary } from '@loomdesk/ipc/areas/backgroundJob'
 import type { Monitor } from '@loomdesk/ipc/areas/monitor'
 import type { Gallery } from '../../gallery/gallery.ts'
-import { BackgroundNoticeRow } from '../chat/BackgroundNoticeRow.tsx'
 import { JobSettings } from './JobSettings.tsx'
 import { JobsPanel } from './JobsPanel.tsx'
 
@@ -54,20 +53,6 @@ export default {
       </div>
     ),
     None: <JobsPanel sessionId="none" />,
-    'Ends in a conversation': (
-      <div className="max-w-180">
-        {jobs.slice(0, 1).map((job) => (
-          <BackgroundNoticeRow key={job.jobId} id={job.jobId} payload={JSON.stringify(job)} />
-        ))}
-        <BackgroundNoticeRow id="match" payload={JSON.stringify({ ...monitors[1], match: 'state: success' })} />
-        <BackgroundNoticeRow id="over" payload={JSON.stringify(monitors[2])} />
-        <BackgroundNoticeRow
-          id="push"
-          payload={JSON.stringify({ unpublishedBranch: 'plan/checkout-abcd1234', remote: 'origin', error: 'No route' })}
-        />
-        <BackgroundNoticeRow id="text" payload="The log says: ready" />
-      </div>
-    ),
     Settings: <JobSettings />,
   },
   answers: {

@@ -3,8 +3,9 @@ import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
-import { SectionCard } from '../settings/SectionCard.tsx'
-import { Button, Checkbox, InlineError, tellFailure, useAttempt } from '../ui/index.ts'
+import { SectionCard } from '../ui/SectionCard.tsx'
+import { Button, Checkbox, InlineError, useAttempt } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 import { mcpServers, reloadServers } from './mcpServers.ts'
 
 /** It comes with the application. */

@@ -3,9 +3,10 @@ import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, translateRefusal } from '../../ipc/index.ts'
-import { OpenRow } from '../settings/OpenRow.tsx'
-import { SectionCard } from '../settings/SectionCard.tsx'
-import { Button, Icon, tellFailure } from '../ui/index.ts'
+import { OpenRow } from '../ui/OpenRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
+import { Button, Icon } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 
 interface McpServerListProps {
   servers: readonly McpServerEntry[]

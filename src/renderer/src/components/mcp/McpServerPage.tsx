@@ -2,18 +2,9 @@ import type { McpServerEntry, McpServerProblem } from '@loomdesk/ipc/areas/mcp'
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { EditorPage } from '../settings/EditorPage.tsx'
-import {
-  Button,
-  ConfirmModal,
-  Field,
-  Icon,
-  InlineError,
-  Input,
-  SegmentedControl,
-  Switch,
-  tellFailure,
-} from '../ui/index.ts'
+import { EditorPage } from '../ui/EditorPage.tsx'
+import { Button, ConfirmModal, Field, Icon, InlineError, Input, SegmentedControl, Switch } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 import { McpArgumentsEditor } from './McpArgumentsEditor.tsx'
 import { findProblem, type McpFields, readFields, toEntry } from './mcpFields.ts'
 

@@ -4,7 +4,7 @@ import { useMemo } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { folderNameOf } from '../folders/index.ts'
 import { useSelectedSession, useSessions } from '../sessions/index.ts'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { MemoryEditor } from './MemoryEditor.tsx'
 import { keyOfPlace } from './projectMemory.ts'
 

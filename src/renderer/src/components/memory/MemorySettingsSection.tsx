@@ -4,8 +4,8 @@ import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useConfigValue } from '../../store/index.ts'
 import { nameProvider, useModelOptions } from '../providers/index.ts'
-import { Field } from '../settings/Field.tsx'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SettingRow } from '../ui/SettingRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { Input, Select, Switch, useWrittenText } from '../ui/index.ts'
 import { RecallStatus } from './RecallStatus.tsx'
 
@@ -16,9 +16,9 @@ export function MemorySettingsSection() {
   const [recall, setRecall] = useConfigValue('memory.runtime')
   return (
     <SectionCard title={t('settings.memory')}>
-      <Field label={t('memory.enabled')} hint={t('memory.enabledHint')}>
+      <SettingRow label={t('memory.enabled')} hint={t('memory.enabledHint')}>
         <Switch aria-label={t('memory.enabled')} checked={isEnabled} onCheckedChange={setEnabled} />
-      </Field>
+      </SettingRow>
       {isEnabled && <TeamField />}
       {isEnabled && recall && (
         <RecallFields settings={recall} onChange={(fields) => setRecall({ ...recall, ...fields })} />
@@ -33,7 +33,7 @@ function TeamField() {
   const choices = { auto: undefined, on: true, off: false }
   const names = Object.keys(choices) as (keyof typeof choices)[]
   return (
-    <Field label={t('memory.team')} hint={t('memory.teamSettingHint')}>
+    <SettingRow label={t('memory.team')} hint={t('memory.teamSettingHint')}>
       <Select
         aria-label={t('memory.team')}
         options={names.map((value) => ({ value, label: t(`memory.teamChoices.${value}`) }))}
@@ -41,7 +41,7 @@ function TeamField() {
         onChange={(event) => setEnabled(choices[event.target.value as keyof typeof choices])}
         className="w-full"
       />
-    </Field>
+    </SettingRow>
   )
 }
 
@@ -55,17 +55,17 @@ function RecallFields({ settings, onChange }: RecallFieldsProps) {
   const { automaticRecall, maxMemories, preloadRam } = settings
   return (
     <>
-      <Field label={t('memory.recall')} hint={t('memory.recallHint')}>
+      <SettingRow label={t('memory.recall')} hint={t('memory.recallHint')}>
         <Switch
           aria-label={t('memory.recall')}
           checked={automaticRecall}
           onCheckedChange={(checked) => onChange({ automaticRecall: checked })}
         />
-      </Field>
+      </SettingRow>
       {automaticRecall && (
         <>
           <RecallModel settings={settings} onChange={onChange} />
-          <Field label={t('memory.maxMemories')}>
+          <SettingRow label={t('memory.maxMemories')}>
             <Select
               aria-label={t('memory.maxMemories')}
               options={[1, 3, 5, 10, 20].map((count) => ({ value: String(count), label: String(count) }))}
@@ -73,15 +73,15 @@ function RecallFields({ settings, onChange }: RecallFieldsProps) {
               onChange={(event) => onChange({ maxMemories: Number(event.target.value) })}
               className="w-full"
             />
-          </Field>
+          </SettingRow>
           <RecallTime settings={settings} onChange={onChange} />
-          <Field label={t('memory.preload')} hint={t('memory.preloadHint')}>
+          <SettingRow label={t('memory.preload')} hint={t('memory.preloadHint')}>
             <Switch
               aria-label={t('memory.preload')}
               checked={preloadRam}
               onCheckedChange={(checked) => onChange({ preloadRam: checked })}
             />
-          </Field>
+          </SettingRow>
           <RecallStatus load={preloadRam} />
         </>
       )}
@@ -93,7 +93,7 @@ function RecallModel({ settings: { model }, onChange }: RecallFieldsProps) {
   const { t } = useTranslation()
   const { options } = useModelOptions()
   return (
-    <Field label={t('memory.model')} hint={t('memory.modelHint')}>
+    <SettingRow label={t('memory.model')} hint={t('memory.modelHint')}>
       <Select
         aria-label={t('memory.model')}
         options={[
@@ -113,7 +113,7 @@ function RecallModel({ settings: { model }, onChange }: RecallFieldsProps) {
         }}
         className="w-full"
       />
-    </Field>
+    </SettingRow>
   )
 }
 
@@ -129,9 +129,9 @@ function RecallTime({ settings: { latencyBudgetMs }, onChange }: RecallFieldsPro
   })
   const range = t('memory.timeRange', { min: min / 1000, max: max / 1000 })
   return (
-    <Field label={t('memory.time')} hint={isInvalid ? range : t('memory.timeHint')}>
+    <SettingRow label={t('memory.time')} hint={isInvalid ? range : t('memory.timeHint')}>
       <Input type="number" aria-label={t('memory.time')} step="any" invalid={isInvalid} {...seconds} />
-    </Field>
+    </SettingRow>
   )
 }
 

@@ -1,9 +1,10 @@
 import type { SessionAllowance } from '@loomdesk/ipc/areas/permission'
 import type { TFunction } from 'i18next'
 import { useTranslation } from '../../i18n/index.ts'
-import { nameToolWork } from '../chat/toolWork.ts'
-import { SectionCard } from '../settings/SectionCard.tsx'
-import { Button, InlineError, tellFailure } from '../ui/index.ts'
+import { nameToolWork } from '../../contributions/toolWork.ts'
+import { SectionCard } from '../ui/SectionCard.tsx'
+import { Button, InlineError } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 import { useFocusBeside } from './useFocusBeside.ts'
 
 interface AllowanceCardProps<Allowance> {

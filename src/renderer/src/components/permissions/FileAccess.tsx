@@ -4,9 +4,10 @@ import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { setConfigValue } from '../../store/index.ts'
-import { Field } from '../settings/Field.tsx'
-import { SectionCard } from '../settings/SectionCard.tsx'
-import { Button, InlineError, SegmentedControl, tellFailure } from '../ui/index.ts'
+import { SettingRow } from '../ui/SettingRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
+import { Button, InlineError, SegmentedControl } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 import { usePermissionReading } from './usePermissionReading.ts'
 
 /** From the narrowest to the widest. */
@@ -22,7 +23,7 @@ export function FileAccess({ session }: { session: Pick<SessionSummary, 'id' | '
       {error !== null && <InlineError>{error}</InlineError>}
       {scope && (
         <>
-          <Field
+          <SettingRow
             label={t('permissions.outside')}
             hint={quick ? t(`permissions.quickHint.${quick}`) : t('permissions.quickCustom')}
           >
@@ -34,7 +35,7 @@ export function FileAccess({ session }: { session: Pick<SessionSummary, 'id' | '
               onValueChange={(next) => void setConfigValue('permissions.quickScope', next)}
               className="*:flex-1"
             />
-          </Field>
+          </SettingRow>
           <div>
             <h3 className="font-medium">{t('permissions.scopeOf', { session: session.title })}</h3>
             <AccessList access={scope} />

@@ -1,6 +1,6 @@
 import { useTranslation } from '../../i18n/index.ts'
 import { useSelectedSession } from '../sessions/index.ts'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { AllowedTools } from './AllowedTools.tsx'
 import { CommandPatternList } from './CommandPatternList.tsx'
 import { FileAccess } from './FileAccess.tsx'

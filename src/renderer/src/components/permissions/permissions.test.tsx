@@ -3,11 +3,10 @@ import { render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
-import '../chat/chat.contribution.ts'
+import '../../contributions/all.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { SettingsPage } from '../settings/SettingsPage.tsx'
-import './permissions.contribution.ts'
 
 let config: Record<string, unknown>
 let allowed: AlwaysAllowEntry[]

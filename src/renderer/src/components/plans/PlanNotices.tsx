@@ -13,8 +13,8 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
   IconButton,
-  tellFailure,
 } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 import { findWorker, type PlanPlace } from './planCache.ts'
 import { planProgress } from './planRows.ts'
 import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'

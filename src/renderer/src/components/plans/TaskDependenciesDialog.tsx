@@ -4,16 +4,8 @@ import { isWork, planTree, validatePlanDependencies } from '../../../../shared/p
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
-import {
-  Button,
-  Checkbox,
-  InlineError,
-  Modal,
-  SearchInput,
-  TaskStatusIcon,
-  tellFailure,
-  useAttempt,
-} from '../ui/index.ts'
+import { Button, Checkbox, InlineError, Modal, SearchInput, TaskStatusIcon, useAttempt } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 import { PinBadge } from './PinBadge.tsx'
 import type { PlanPlace } from './planCache.ts'
 import { useSessionPlan } from './useSessionPlan.ts'

@@ -5,17 +5,8 @@ import { useTranslation } from '../../i18n/index.ts'
 import { EffortSelect } from '../profiles/EffortSelect.tsx'
 import { useAgentNames } from '../profiles/profilesOf.ts'
 import { useModelOptions } from '../providers/index.ts'
-import {
-  Button,
-  Field,
-  InlineError,
-  Modal,
-  Select,
-  tellFailure,
-  Textarea,
-  useAttempt,
-  useLeaving,
-} from '../ui/index.ts'
+import { Button, Field, InlineError, Modal, Select, Textarea, useAttempt, useLeaving } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 import { AttachmentsEditor } from './AttachmentsEditor.tsx'
 import { PinBadge } from './PinBadge.tsx'
 import type { PlanPlace } from './planCache.ts'

@@ -1,16 +1,7 @@
 import { ListChecks } from 'lucide-react'
-import { contribute, lazyPiece } from '../../contributions/index.ts'
+import { contribute } from '../../contributions/index.ts'
 
 contribute('plans', {
-  panelTabs: [
-    {
-      id: 'plan',
-      label: 'planPanel.tab',
-      icon: ListChecks,
-      outlivesPage: true,
-      Panel: lazyPiece(async () => (await import('../projectPlans/PlanTab.tsx')).PlanTab),
-    },
-  ],
   tools: {
     planRead: {
       names: /^plan_get$/,

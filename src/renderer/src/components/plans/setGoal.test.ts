@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import type { Workbench } from '../../contributions/index.ts'
-import { readDraft } from '../composer/sessionDrafts.ts'
-import { toastStore } from '../ui/toasts.ts'
+import { readDraft } from '../sessions/sessionDrafts.ts'
+import { toastStore } from '../../store/toasts.ts'
 import { planOf } from './plans.fixture.ts'
 import { setGoal } from './setGoal.ts'
 

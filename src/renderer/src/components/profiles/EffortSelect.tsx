@@ -1,4 +1,4 @@
-import { useStepName } from '../composer/EffortMenu.tsx'
+import { useStepName } from '../sessions/EffortMenu.tsx'
 import { Select } from '../ui/index.ts'
 
 interface EffortSelectProps {

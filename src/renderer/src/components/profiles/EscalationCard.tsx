@@ -3,8 +3,8 @@ import { X } from 'lucide-react'
 import { type EscalationOrder, resolveEscalationOrder } from '../../../../shared/planEscalation.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useConfigValue } from '../../store/index.ts'
-import { Field } from '../settings/Field.tsx'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SettingRow } from '../ui/SettingRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { IconButton, Select, SortableRow, Switch } from '../ui/index.ts'
 
 /** Which agent tries a task of a plan that another one has failed. */
@@ -15,13 +15,13 @@ export function EscalationCard({ profiles }: { profiles: readonly AgentProfile[]
   const { source, order, excluded } = resolveEscalationOrder(profiles, manual ?? null)
   return (
     <SectionCard title={t('escalation.title')}>
-      <Field label={t('escalation.automatic')} hint={t('escalation.hint')}>
+      <SettingRow label={t('escalation.automatic')} hint={t('escalation.hint')}>
         <Switch
           aria-label={t('escalation.automatic')}
           checked={source === 'derived'}
           onCheckedChange={(isDerived) => setManual(isDerived ? null : order.length > 0 ? order : names)}
         />
-      </Field>
+      </SettingRow>
       {source === 'manual' ? (
         <ManualOrder order={order} names={names} onChange={setManual} />
       ) : (

@@ -1,7 +1,7 @@
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
-import { findModel } from '../composer/turnSettings.ts'
+import { findModel } from '../sessions/turnSettings.ts'
 import { ModelPicker, useModelOptions } from '../providers/index.ts'
 import { Button, Icon, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
 import { nameModel } from './nameModel.ts'

@@ -5,8 +5,8 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useConfigValue } from '../../store/index.ts'
 import { useModelOptions } from '../providers/index.ts'
-import { Field } from '../settings/Field.tsx'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SettingRow } from '../ui/SettingRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { InlineError } from '../ui/index.ts'
 import { ModelSelect } from './ModelSelect.tsx'
 import { nameModel } from './nameModel.ts'
@@ -22,7 +22,7 @@ export function ProfileDefaults() {
   const helper = auxiliary ?? older
   return (
     <SectionCard title={t('profiles.defaultsTitle')}>
-      <Field label={t('profiles.primary')} hint={t('profiles.primaryHint')}>
+      <SettingRow label={t('profiles.primary')} hint={t('profiles.primaryHint')}>
         <ModelSelect
           label={t('profiles.primary')}
           model={primary?.mode === 'fixed' ? primary : undefined}
@@ -33,8 +33,8 @@ export function ProfileDefaults() {
           }))}
           onPick={(model) => setPrimary({ mode: 'fixed', ...toPair(model) })}
         />
-      </Field>
-      <Field label={t('profiles.auxiliary')} hint={t('profiles.auxiliaryHint')}>
+      </SettingRow>
+      <SettingRow label={t('profiles.auxiliary')} hint={t('profiles.auxiliaryHint')}>
         <ModelSelect
           label={t('profiles.auxiliary')}
           model={helper && 'modelId' in helper ? helper : undefined}
@@ -47,8 +47,8 @@ export function ProfileDefaults() {
           ]}
           onPick={(model) => setAuxiliary({ mode: 'fixed', ...toPair(model) })}
         />
-      </Field>
-      <Field label={t('profiles.vision')} hint={t('profiles.visionHint')}>
+      </SettingRow>
+      <SettingRow label={t('profiles.vision')} hint={t('profiles.visionHint')}>
         <ModelSelect
           label={t('profiles.vision')}
           model={vision ?? undefined}
@@ -56,7 +56,7 @@ export function ProfileDefaults() {
           onPick={(model) => setVision(toPair(model))}
         />
         {visionProblem && <InlineError className="mt-2">{visionProblem}</InlineError>}
-      </Field>
+      </SettingRow>
     </SectionCard>
   )
 }

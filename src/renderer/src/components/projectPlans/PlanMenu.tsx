@@ -13,8 +13,8 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
   IconButton,
-  tellFailure,
 } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 import { launchPlan } from './launchPlan.ts'
 import { useProjectPlanStatus } from './planStatus.ts'
 import { HandOverDialog, PlanInformationDialog, RemovePlanDialog } from './PlanDialogs.tsx'

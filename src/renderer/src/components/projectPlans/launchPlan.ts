@@ -6,7 +6,7 @@ import { invoke, Refusal } from '../../ipc/index.ts'
 import { newId } from '../../store/index.ts'
 import { expectProjectResult } from '../projects/index.ts'
 import { runOf } from '../sessions/index.ts'
-import { pushToast } from '../ui/index.ts'
+import { pushToast } from '../../store/toasts.ts'
 import { HeldPlanDialog } from './HeldPlanDialog.tsx'
 import { MissingCommitDialog } from './MissingCommitDialog.tsx'
 

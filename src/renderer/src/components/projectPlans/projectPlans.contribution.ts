@@ -2,6 +2,15 @@ import { ListChecks, ListTodo } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 
 contribute('projectPlans', {
+  panelTabs: [
+    {
+      id: 'plan',
+      label: 'planPanel.tab',
+      icon: ListChecks,
+      outlivesPage: true,
+      Panel: lazyPiece(async () => (await import('./PlanTab.tsx')).PlanTab),
+    },
+  ],
   sessionCommands: {
     sessionPlan: {
       label: 'projectPlans.show',

@@ -1,4 +1,3 @@
-import { FolderKanban } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 
 contribute('projects', {
@@ -8,11 +7,4 @@ contribute('projects', {
       Card: lazyPiece(async () => (await import('./ArchivedProjects.tsx')).ArchivedProjects),
     },
   ],
-  projectItems: {
-    project: {
-      label: 'project.name',
-      icon: FolderKanban,
-      Panel: lazyPiece(async () => (await import('./document/ProjectTab.tsx')).ProjectTab),
-    },
-  },
 })

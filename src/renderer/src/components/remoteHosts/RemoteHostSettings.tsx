@@ -4,7 +4,7 @@ import { type FormEvent, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import {
   Button,
   ConfirmModal,
@@ -14,9 +14,9 @@ import {
   InlineError,
   Input,
   takeFocus,
-  tellFailure,
   useAttempt,
 } from '../ui/index.ts'
+import { tellFailure } from '../../store/toasts.ts'
 
 const reading = new SharedReading<readonly RemoteHost[]>({ read: () => invoke('remoteHost:list') })
 

@@ -1,14 +1,14 @@
 import { useTranslation } from '../../i18n/index.ts'
 import { Select, TaskStatusPill, useTheme, type ColorVision } from '../ui/index.ts'
-import { Field } from './Field.tsx'
-import { SectionCard } from './SectionCard.tsx'
+import { SettingRow } from '../ui/SettingRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 
 export function AccessibilitySection() {
   const { t } = useTranslation()
   const { colorVision, setAppearance } = useTheme()
   return (
     <SectionCard title={t('settings.accessibility')}>
-      <Field label={t('settings.colorVision')} hint={t('settings.colorVisionHint')}>
+      <SettingRow label={t('settings.colorVision')} hint={t('settings.colorVisionHint')}>
         <div className="grid gap-2">
           <Select
             aria-label={t('settings.colorVision')}
@@ -28,7 +28,7 @@ export function AccessibilitySection() {
             <TaskStatusPill status="blocked" />
           </div>
         </div>
-      </Field>
+      </SettingRow>
     </SectionCard>
   )
 }

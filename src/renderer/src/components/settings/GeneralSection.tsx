@@ -1,9 +1,9 @@
 import { languages, useTranslation } from '../../i18n/index.ts'
 import { useLanguage } from '../../store/index.ts'
 import { isTouch, SegmentedControl, useTheme } from '../ui/index.ts'
+import { SettingRow } from '../ui/SettingRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { AccessibilitySection } from './AccessibilitySection.tsx'
-import { Field } from './Field.tsx'
-import { SectionCard } from './SectionCard.tsx'
 import { ShortcutFields } from './ShortcutFields.tsx'
 
 const languageNames = { en: 'English', es: 'Español' }
@@ -15,7 +15,7 @@ export function GeneralSection() {
   return (
     <>
       <SectionCard title={t('settings.display')}>
-        <Field label={t('settings.theme')}>
+        <SettingRow label={t('settings.theme')}>
           <SegmentedControl
             label={t('settings.theme')}
             options={[
@@ -27,8 +27,8 @@ export function GeneralSection() {
             onValueChange={(theme) => setAppearance({ theme })}
             className="*:flex-1"
           />
-        </Field>
-        <Field label={t('settings.language')}>
+        </SettingRow>
+        <SettingRow label={t('settings.language')}>
           <SegmentedControl
             label={t('settings.language')}
             options={languages.map((value) => ({ value, label: languageNames[value] }))}
@@ -36,7 +36,7 @@ export function GeneralSection() {
             onValueChange={chooseLanguage}
             className="*:flex-1"
           />
-        </Field>
+        </SettingRow>
       </SectionCard>
       <AccessibilitySection />
       {!isTouch() && (

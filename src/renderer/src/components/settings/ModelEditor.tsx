@@ -1,7 +1,7 @@
 import { EFFORT_SCALES, THINKING_MODES } from '@loomdesk/ipc/constants/provider'
 import { useState, type SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { useStepName } from '../composer/EffortMenu.tsx'
+import { useStepName } from '../sessions/EffortMenu.tsx'
 import { Button, Field, Input, Select, takeFocus } from '../ui/index.ts'
 import {
   hasValidPrices,

@@ -5,7 +5,7 @@ import { SESSION_MODES } from '@loomdesk/ipc/page'
 import { ChevronRight, CircleCheck, TriangleAlert } from 'lucide-react'
 import { useRef, useState, type SubmitEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { SESSION_MODE_LABEL } from '../composer/index.ts'
+import { SESSION_MODE_LABEL } from '../sessions/ModeMenu.tsx'
 import { nameProvider } from '../providers/index.ts'
 import { Button, Field, Icon, InlineError, Input, Select, Spinner } from '../ui/index.ts'
 import {

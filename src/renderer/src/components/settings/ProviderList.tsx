@@ -3,9 +3,9 @@ import { Plus, RefreshCw } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import { nameProvider, useModelOptions } from '../providers/index.ts'
 import { Button, Icon, IconButton, InlineError } from '../ui/index.ts'
-import { OpenRow } from './OpenRow.tsx'
-import { SectionCard } from './SectionCard.tsx'
-import { useFocusOnShow } from './useFocusOnShow.ts'
+import { OpenRow } from '../ui/OpenRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
+import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import type { RefreshNote, RefreshNotes } from './useRefreshNotes.ts'
 
 interface ProviderListProps extends RefreshNotes {

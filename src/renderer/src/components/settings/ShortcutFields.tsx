@@ -5,10 +5,10 @@ import {
   findKeybindingConflicts,
   formatKeybinding,
   shortcutFromKeyboardEvent,
-  useWorkspaceKeybindings,
-} from '../../workspace/index.ts'
+} from '../../contributions/keybindings.ts'
+import { useWorkspaceKeybindings } from '../../contributions/useWorkspaceKeybindings.ts'
 import { Button } from '../ui/index.ts'
-import { Field } from './Field.tsx'
+import { SettingRow } from '../ui/SettingRow.tsx'
 
 /** The window's shortcuts. A press on one has the next keys take its place. */
 export function ShortcutFields() {
@@ -25,13 +25,13 @@ export function ShortcutFields() {
   return (
     <>
       {commands.map(({ id, label }) => (
-        <Field key={id} label={t(label)} hint={explain(id)}>
+        <SettingRow key={id} label={t(label)} hint={explain(id)}>
           <ShortcutRecorder
             label={t(label)}
             binding={keybindings[id] ?? null}
             onRecord={(binding) => setKeybindings((current) => ({ ...current, [id]: binding }))}
           />
-        </Field>
+        </SettingRow>
       ))}
       {!isDefault && (
         <div>

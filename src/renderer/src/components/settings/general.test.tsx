@@ -2,7 +2,7 @@ import { render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
-import '../../workspace/workspace.contribution.ts'
+import '../../contributions/all.ts'
 import { SettingsPage } from './SettingsPage.tsx'
 import './settings.contribution.ts'
 

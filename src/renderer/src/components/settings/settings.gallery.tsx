@@ -3,13 +3,13 @@ import { useEffect, useRef, type ReactNode } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { Refusal } from '../../ipc/index.ts'
 import { Switch } from '../ui/index.ts'
-import { Field } from './Field.tsx'
+import { SettingRow } from '../ui/SettingRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { GeneralSection } from './GeneralSection.tsx'
 import { ProviderForm } from './ProviderForm.tsx'
 import { ProviderList } from './ProviderList.tsx'
 import { ProviderModelList } from './ProviderModelList.tsx'
 import { ProviderPicker } from './ProviderPicker.tsx'
-import { SectionCard } from './SectionCard.tsx'
 import { SettingsSidebar } from './SettingsSidebar.tsx'
 
 const hosted: ProviderCatalogEntry = {
@@ -105,9 +105,12 @@ export default {
     ),
     'A switch': (
       <SectionCard title="Background">
-        <Field label="Keep running" hint="Agents go on when you close the window, and you are told when they need you.">
+        <SettingRow
+          label="Keep running"
+          hint="Agents go on when you close the window, and you are told when they need you."
+        >
           <Switch aria-label="Keep running" checked onCheckedChange={() => {}} />
-        </Field>
+        </SettingRow>
       </SectionCard>
     ),
     'Choosing a provider': <ProviderPicker catalog={[hosted, local]} onPick={() => {}} />,

@@ -1,7 +1,7 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import type { SideQuestionResult } from '@loomdesk/ipc/areas/sideQuestion'
 import { useTranslation } from '../../i18n/index.ts'
-import { Markdown } from '../chat/Markdown.tsx'
+import { Markdown } from '../ui/Markdown.tsx'
 
 /** What the person has asked aside, with the answer that they have brought into the conversation. */
 export function SideAnswerRow({ result: { question, answer } }: { result: SideQuestionResult }) {

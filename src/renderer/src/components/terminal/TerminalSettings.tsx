@@ -1,8 +1,8 @@
 import type { Settings } from '@loomdesk/ipc'
 import { useTranslation } from '../../i18n/index.ts'
 import { useConfigValue } from '../../store/index.ts'
-import { Field } from '../settings/Field.tsx'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SettingRow } from '../ui/SettingRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { Select } from '../ui/index.ts'
 
 export function TerminalSettings() {
@@ -10,7 +10,7 @@ export function TerminalSettings() {
   const [scheme, setScheme] = useConfigValue('terminal.scheme', 'theme')
   return (
     <SectionCard title={t('workspace.terminal')}>
-      <Field label={t('terminal.scheme')}>
+      <SettingRow label={t('terminal.scheme')}>
         <Select
           aria-label={t('terminal.scheme')}
           options={[
@@ -22,7 +22,7 @@ export function TerminalSettings() {
           onChange={(event) => setScheme(event.target.value as Settings['terminal.scheme'])}
           className="w-full"
         />
-      </Field>
+      </SettingRow>
     </SectionCard>
   )
 }

@@ -2,9 +2,9 @@ import { X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/store.ts'
+import { dismissToast, toastStore, type Toast } from '../../store/toasts.ts'
 import { IconButton } from './Button.tsx'
 import { cn } from './cn.ts'
-import { dismissToast, toastStore, type Toast } from './toasts.ts'
 
 const maxVisible = 4
 

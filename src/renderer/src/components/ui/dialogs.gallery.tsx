@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
+import { pushToast } from '../../store/toasts.ts'
 import {
   Button,
   ConfirmModal,
@@ -9,7 +10,6 @@ import {
   DropdownMenuTrigger,
   InfoModal,
   Modal,
-  pushToast,
   Sheet,
   usePromptModal,
 } from './index.ts'

@@ -3,8 +3,8 @@ import { formatDay, formatTokens, formatUsd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useConfigValue, useStore } from '../../store/index.ts'
-import { Field } from '../settings/Field.tsx'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SettingRow } from '../ui/SettingRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, cn, InlineError, saveFile, ScrollArea, Select, useAttempt } from '../ui/index.ts'
 import { summarizeByDay, summarizeByProviderModel } from './summarize.ts'
 import { metricsHistory } from './usageReadings.ts'
@@ -29,7 +29,7 @@ export function MetricsSection() {
   const kept = [...new Set([...retentions, days ?? 30])].toSorted((a, b) => a - b)
   return (
     <SectionCard title={t('usage.history')}>
-      <Field label={t('usage.retention')}>
+      <SettingRow label={t('usage.retention')}>
         <Select
           aria-label={t('usage.retention')}
           options={[
@@ -40,7 +40,7 @@ export function MetricsSection() {
           onChange={({ target }) => setDays(target.value ? Number(target.value) : undefined)}
           className="w-full"
         />
-      </Field>
+      </SettingRow>
       {error && <InlineError>{error}</InlineError>}
       {history?.buckets.length === 0 && <p className="text-muted">{t('usage.historyEmpty')}</p>}
       {history && history.buckets.length > 0 && <HistoryTables buckets={history.buckets} />}

@@ -1,7 +1,7 @@
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { nameProvider } from '../providers/index.ts'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { useProviders } from '../settings/useProviders.ts'
 import { usageReport } from './usageReadings.ts'
 

@@ -3,8 +3,8 @@ import { useState } from 'react'
 import { formatMonth } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useConfigValue, useStore } from '../../store/index.ts'
-import { Field } from '../settings/Field.tsx'
-import { SectionCard } from '../settings/SectionCard.tsx'
+import { SettingRow } from '../ui/SettingRow.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { IconButton, InlineError, Switch } from '../ui/index.ts'
 import { AccountUsage } from './AccountUsage.tsx'
 import { metricsHistory, usageReport } from './usageReadings.ts'
@@ -22,9 +22,9 @@ export function UsagePage() {
   }
   return (
     <SectionCard title={t('usage.month')}>
-      <Field label={t('usage.record')} hint={t('usage.recordHint')}>
+      <SettingRow label={t('usage.record')} hint={t('usage.recordHint')}>
         <Switch aria-label={t('usage.record')} checked={isRecording} onCheckedChange={setRecording} />
-      </Field>
+      </SettingRow>
       <div className="flex items-center justify-between gap-2">
         <p className="text-muted">{report ? formatMonth(report.month) : error && <InlineError>{error}</InlineError>}</p>
         <IconButton

@@ -2,8 +2,8 @@ import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { FolderBrowser } from '../../workspace/index.ts'
-import { pushToast, tellFailure } from '../ui/index.ts'
+import { FolderBrowser } from '../folders/FolderBrowser.tsx'
+import { pushToast, tellFailure } from '../../store/toasts.ts'
 
 /** Lets a session go on in another folder. */
 export function ChangeFolderDialog({ session, onClose }: { session: SessionSummary } & DialogProps) {

@@ -1,6 +1,6 @@
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, storePerKey } from '../../store/index.ts'
-import { followFolder } from '../changes/followFolder.ts'
+import { followFolder } from '../sessions/followFolder.ts'
 
 /** What a session has in its copy that is not merged. */
 export const copyWorkOf = storePerKey(

@@ -11,8 +11,8 @@ import {
 } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useAuth, useOrganizationId } from '../../components/account/index.ts'
-import { CommandItems } from '../CommandControls.tsx'
-import { useWindowCommands } from '../commands.ts'
+import { CommandItems } from '../../contributions/CommandControls.tsx'
+import { useWindowCommands } from '../../contributions/commands.ts'
 
 /** Who is signed in, with what belongs to the person rather than to a session. */
 export function AccountRow() {

@@ -8,9 +8,8 @@ import {
   DropdownMenuSub,
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
-  pushToast,
-  tellFailure,
 } from '../../components/ui/index.ts'
+import { pushToast, tellFailure } from '../../store/toasts.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 

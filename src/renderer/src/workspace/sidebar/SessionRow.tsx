@@ -9,8 +9,8 @@ import {
   workspaceStates,
   type RunRecord,
 } from '../../components/sessions/index.ts'
-import { CommandItems } from '../CommandControls.tsx'
-import { useSessionCommands } from '../commands.ts'
+import { CommandItems } from '../../contributions/CommandControls.tsx'
+import { useSessionCommands } from '../../contributions/commands.ts'
 import { startItemDrag } from './itemDrag.ts'
 import { ProjectMembershipItems } from './ProjectMembershipItems.tsx'
 import { SectionItems } from './SectionItems.tsx'

@@ -13,7 +13,6 @@ import '../../components/projectPlans/projectPlans.contribution.ts'
 import { renderWorkspace } from '../workspace.fixture.tsx'
 
 const Nothing = () => null
-contribute('plans', { panelTabs: [{ id: 'plan', label: 'planPanel.tab', icon: ListChecks, Panel: Nothing }] })
 contribute('projects', {
   projectItems: {
     project: { label: 'project.name', icon: ListChecks, Panel: Nothing },

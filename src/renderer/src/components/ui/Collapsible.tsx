@@ -1,0 +1,76 @@
+import { ChevronRight } from 'lucide-react'
+import { createContext, useContext, useState, type ReactNode } from 'react'
+import { cn } from './cn.ts'
+import { Icon } from './Icon.tsx'
+
+/**
+ * What a person has opened in a conversation, by tool call. A row that scrolls away, or that the stored transcript
+ * replaces, comes back as it was left.
+ */
+export const OpenRowsContext = createContext<Set<string>>(new Set())
+
+export function useDisclosure(id: string): [isOpen: boolean, toggle: () => void] {
+  const openRows = useContext(OpenRowsContext)
+  const [isOpen, setOpen] = useState(() => openRows.has(id))
+  const toggle = () => {
+    if (isOpen) openRows.delete(id)
+    else openRows.add(id)
+    setOpen(!isOpen)
+  }
+  return [isOpen, toggle]
+}
+
+export interface CollapsibleProps {
+  /** By which it is remembered that it is open. */
+  id: string
+  header: ReactNode
+  /** Of the header's button. */
+  className?: string
+  children: ReactNode
+}
+
+/** A row that opens what belongs to it. */
+export function Collapsible({ id, header, className, children }: CollapsibleProps) {
+  const [isOpen, toggle] = useDisclosure(id)
+  return (
+    <div>
+      <DisclosureButton isOpen={isOpen} onClick={toggle} className={className}>
+        {header}
+      </DisclosureButton>
+      {isOpen && (
+        <div className="mt-1 mb-2 ml-6 overflow-hidden rounded-block border border-border bg-sunken">{children}</div>
+      )}
+    </div>
+  )
+}
+
+export function DisclosureButton({
+  isOpen,
+  onClick,
+  className,
+  children,
+}: {
+  isOpen: boolean
+  onClick(): void
+  className?: string
+  children: ReactNode
+}) {
+  return (
+    <button
+      type="button"
+      aria-expanded={isOpen}
+      onClick={onClick}
+      className={cn(
+        'focus-ring flex min-h-control w-full min-w-0 cursor-default items-center gap-2 rounded-control text-left text-interface text-muted transition-colors hover:text-fg',
+        className,
+      )}
+    >
+      <Icon
+        icon={ChevronRight}
+        size="sm"
+        className={cn('text-subtle transition-transform duration-180', isOpen && 'rotate-90')}
+      />
+      {children}
+    </button>
+  )
+}

@@ -1,0 +1,46 @@
+import type { ReactNode, SubmitEvent } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { Button } from './Button.tsx'
+import { InlineError } from './status.tsx'
+import { useAttempt } from './useAttempt.ts'
+import { useLeaving } from './useLeaving.tsx'
+import { SubPage } from './SubPage.tsx'
+
+interface EditorPageProps {
+  title: string
+  /** Where the way back leads. */
+  back: string
+  action?: ReactNode
+  /** Something is not saved yet: nobody leaves it behind by mistake. */
+  isChanged: boolean
+  onSave(): Promise<void> | void
+  onBack(): void
+  /** The fields. */
+  children: ReactNode
+}
+
+/** A page within a section whose fields are saved together. */
+export function EditorPage({ title, back, action, isChanged, onSave, onBack, children }: EditorPageProps) {
+  const { t } = useTranslation()
+  const { leave, question } = useLeaving(isChanged, onBack)
+  const { error, attempt } = useAttempt()
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault()
+    await attempt(async () => onSave())
+  }
+  return (
+    <SubPage title={title} back={back} action={action} onBack={leave}>
+      <form noValidate autoComplete="off" onSubmit={submit} className="flex flex-col gap-4">
+        {children}
+        {error && <InlineError>{error}</InlineError>}
+        <div className="flex items-center gap-3">
+          <Button type="submit" variant={isChanged ? 'primary' : 'secondary'}>
+            {t('common.save')}
+          </Button>
+          {isChanged && <span className="text-muted">{t('settings.unsaved')}</span>}
+        </div>
+      </form>
+      {question}
+    </SubPage>
+  )
+}

@@ -1,0 +1,34 @@
+import { ChevronDown } from 'lucide-react'
+import { useId, useState, type ReactNode } from 'react'
+import { cn } from './cn.ts'
+import { Icon } from './Icon.tsx'
+import { saveFolded, readFolded } from './foldedCards.ts'
+
+/** A titled block of settings, whose children are its rows. It stays folded until the person opens it again. */
+export function SectionCard({ title, children }: { title: string; children: ReactNode }) {
+  const id = useId()
+  const [isFolded, setFolded] = useState(() => readFolded(title))
+  const toggle = () => {
+    saveFolded(title, !isFolded)
+    setFolded(!isFolded)
+  }
+  return (
+    <section aria-labelledby={`${id}-title`} className="@container rounded-block border border-border bg-surface">
+      <h2>
+        <button
+          type="button"
+          aria-expanded={!isFolded}
+          aria-controls={`${id}-content`}
+          onClick={toggle}
+          className="focus-ring flex min-h-11 w-full items-center justify-between gap-2 rounded-block px-4 text-left font-semibold -outline-offset-2 transition-colors hover:bg-fg/4"
+        >
+          <span id={`${id}-title`}>{title}</span>
+          <Icon icon={ChevronDown} className={cn('text-subtle transition-transform', isFolded && '-rotate-90')} />
+        </button>
+      </h2>
+      <div id={`${id}-content`} hidden={isFolded} className="divide-y divide-border border-t border-border px-4 *:py-3">
+        {children}
+      </div>
+    </section>
+  )
+}

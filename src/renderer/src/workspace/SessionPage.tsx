@@ -1,0 +1,50 @@
+import { useCallback } from 'react'
+import { useWorkbench } from '../contributions/index.ts'
+import { ChatView, type ComposerHost } from '../components/chat/index.ts'
+import { InputBox } from '../components/composer/index.ts'
+import { MentionedFilesContext } from '../components/ui/mentionedFiles.ts'
+import { openMentionedFile } from '../components/files/index.ts'
+import { setGoal } from '../components/plans/index.ts'
+import { answerAside, askAside } from '../components/sideQuestions/index.ts'
+import { useSession } from '../components/sessions/AppStoreProvider.tsx'
+
+/** The conversation of a session over its composer. */
+export function SessionPage({ sessionId }: { sessionId: string }) {
+  const workbench = useWorkbench()
+  const { openNewSession, openView } = workbench
+  const drawComposer = useCallback(
+    (host: ComposerHost) => (
+      <InputBox
+        {...host}
+        onClear={openNewSession}
+        onOpenSettings={(section) => openView('settings', { section })}
+        onAside={(command, question) => {
+          if (command === '/aside') void askAside(workbench, host.sessionId, question)
+          else void answerAside(workbench, host.sessionId)
+        }}
+        onGoal={(objective) => void setGoal(workbench, { id: host.sessionId, title: '' }, objective)}
+      />
+    ),
+    [openNewSession, openView, workbench],
+  )
+  const providerId = useSession(sessionId)?.providerId
+  const openProvider = useCallback(
+    () => openView('settings', { section: 'providers', item: providerId }),
+    [openView, providerId],
+  )
+  const openFile = useCallback(
+    (mention: string) => void openMentionedFile(workbench, sessionId, mention),
+    [workbench, sessionId],
+  )
+  return (
+    <MentionedFilesContext value={sessionId}>
+      <ChatView
+        sessionId={sessionId}
+        onOpenFile={openFile}
+        composer={drawComposer}
+        onOpenProvider={openProvider}
+        onNewSession={openNewSession}
+      />
+    </MentionedFilesContext>
+  )
+}

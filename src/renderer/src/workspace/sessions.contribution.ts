@@ -1,0 +1,39 @@
+import { Archive, ArchiveRestore, Pencil, Trash2 } from 'lucide-react'
+import { contribute } from '../contributions/index.ts'
+import { isActive, sessionActions } from '../components/sessions/index.ts'
+import { ArchiveSessionDialog } from './ArchiveSessionDialog.tsx'
+import { DeleteSessionDialog } from './DeleteSessionDialog.tsx'
+// One of the two is what a start shows, so they come with the page.
+import { NewSessionPage } from './NewSessionPage.tsx'
+import { renameSession } from './renameSession.ts'
+import { SessionPage } from './SessionPage.tsx'
+
+declare module '../contributions/views.ts' {
+  interface Views {
+    session: { sessionId: string }
+    newSession: { folder?: string; projectId?: string; openedAt?: number }
+  }
+}
+
+contribute('sessions', {
+  views: { session: { Page: SessionPage }, newSession: { Page: NewSessionPage } },
+  sessionCommands: {
+    renameSession: { label: 'command.renameSession', icon: Pencil, asks: true, run: renameSession },
+    archiveSession: {
+      label: 'command.archiveSession',
+      icon: Archive,
+      on: { when: (_, { archived }) => archived, label: 'command.restoreSession', icon: ArchiveRestore },
+      run: ({ openDialog }, session) => {
+        const isAtWork = isActive(session.state) || session.agentsAtWork
+        if (isAtWork && !session.archived) return openDialog(ArchiveSessionDialog, { session })
+        return sessionActions.setArchived(session.id, !session.archived)
+      },
+    },
+    deleteSession: {
+      label: 'command.deleteSession',
+      icon: Trash2,
+      danger: true,
+      run: ({ openDialog }, session) => openDialog(DeleteSessionDialog, { session }),
+    },
+  },
+})
