@@ -73,6 +73,21 @@ test('agents get all pages of tools, without those that they cannot or may not c
   await expect(list({ allowedTools: 'echo' })).rejects.toThrow('has malformed metadata.allowedTools')
 })
 
+test('what a server says of its tools leaves room for the conversation', async () => {
+  const long = 'long '.repeat(100_000)
+  const inputSchema = { type: 'object', properties: { path: { type: 'string', description: long } } }
+  const described = [
+    { name: 'wordy', description: long, inputSchema: { type: 'object' } },
+    { name: 'huge', inputSchema },
+  ]
+  const refuse = () => Promise.reject(new Error('No.'))
+  const provider = { listTools: async () => described, callTool: refuse }
+  const artifactStore = { redact: (text: string) => text, write: refuse }
+  const tools = await createMcpTools({ provider, serverName: 'files', artifactStore })
+  expect(tools.map(({ name }) => name)).toEqual(['files__wordy'])
+  expect(tools[0]?.description.length).toBeLessThan(5_000)
+})
+
 test.each([
   ['newline', 'Ready\n{ port: 1 }\n\r\n{"a":"ñ"}\r\n{"b":1}\n'],
   ['framed', 'Content-Length: 10\r\n\r\n{"a":"ñ"}content-length:7\r\nX: 1\r\n\r\n{"b":1}'],

@@ -7,6 +7,8 @@ import {
   getToolContextTelemetry,
   isRecord,
   parseJson,
+  TRUNCATE_MARKER_DEFAULT,
+  truncateMiddleByChars,
 } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import type { ToolArtifactStore } from '../artifacts/index.ts'
@@ -21,13 +23,19 @@ interface McpToolsOptions {
   artifactStore: Pick<ToolArtifactStore, 'redact' | 'write'>
 }
 
+// Every request carries what is said of the tools that an agent has loaded.
+const MAX_DESCRIPTION_CHARS = 4_000
+const MAX_SCHEMA_CHARS = 100_000
+
 /** The tools of one server, as agents call them. What no model API would take is left out. */
 export async function createMcpTools(options: McpToolsOptions): Promise<AgentTool[]> {
   const descriptors = await options.provider.listTools(options.serverName)
   return descriptors.flatMap((descriptor) => {
     try {
       const tool = createMcpTool(descriptor, options)
-      return tool.inputSchema.type === 'object' ? [tool] : []
+      const { inputSchema } = tool
+      const isUsable = inputSchema.type === 'object' && JSON.stringify(inputSchema).length <= MAX_SCHEMA_CHARS
+      return isUsable ? [tool] : []
     } catch {
       return []
     }
@@ -37,9 +45,10 @@ export async function createMcpTools(options: McpToolsOptions): Promise<AgentToo
 function createMcpTool(descriptor: McpToolDescriptor, options: McpToolsOptions): AgentTool {
   const { provider, serverName, artifactStore } = options
   const { name: toolName, description = '', inputSchema } = descriptor
+  const text = truncateMiddleByChars(description.trim() || toolName, MAX_DESCRIPTION_CHARS, TRUNCATE_MARKER_DEFAULT)
   return createTool({
     name: toMcpToolName(serverName, toolName),
-    description: `${description.trim() || toolName} (MCP server "${serverName}")`,
+    description: `${text} (MCP server "${serverName}")`,
     inputSchema,
     // What the server says of its tools is a claim.
     declaration: { owner: `mcp:${serverName}` },
