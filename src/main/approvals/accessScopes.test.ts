@@ -38,6 +38,9 @@ function decide(kind: AccessKind, path: string): string {
   return decidePathAccess(join(root, path), kind, scopes.buildSessionScope('s1', folders)).action
 }
 
+const decideAll = (kind: AccessKind, place: string) =>
+  ['node_modules/a', 'secret/a', 'keys/a', 'open/a'].map((path) => decide(kind, `${place}/${path}`))
+
 const look = () => scopes.scopeSnapshotFor('s1', folders)
 
 test.each([
@@ -139,6 +142,33 @@ test('what is said about the paths of a project holds in its copy', async () => 
   expect(look()).not.toHaveProperty('projectRules')
   await config.set(pathRules, [`denegar Escribir(${root}/project/**)`])
   expect(decide('write', 'data/copies/1/app/src/a')).toBe('deny')
+})
+
+test('from a copy, its original is read as freely as the copy, but for what the project closes in both', async () => {
+  const copies = ['data/copies/1', 'data/copies/2'].map((name) => join(root, name)) as [string, string]
+  for (const path of copies) mkdirSync(join(path, '.tarvo'), { recursive: true })
+  const chat = { ...folders, workspaceRoot: copies[0], worktreePath: copies[0] }
+  const agent = { ...folders, workspaceRoot: copies[1], worktreePath: copies[1], copiedFrom: chat }
+  const rules = {
+    reglas: [
+      `denegar Leer(${root}/project/secret/**)`,
+      `preguntar Todo(${root}/project/keys)`,
+      `permitir Escribir(${root}/project/open)`,
+    ],
+  }
+  for (const name of ['data/copies/1', 'data/copies/2']) writeRules(rules, name)
+  const asOwn = ['allow', 'deny', 'ask', 'allow']
+  for (folders of [chat, agent]) {
+    const isAgent = folders === agent
+    expect(decideAll('read', 'project')).toEqual(asOwn)
+    expect(decideAll('write', 'project')).toEqual(['ask', 'deny', 'ask', 'ask'])
+    expect(decideAll('read', 'data/copies/1')).toEqual(asOwn)
+    expect(decideAll('write', 'data/copies/1')).toEqual(isAgent ? ['ask', 'deny', 'ask', 'ask'] : asOwn)
+    expect(decideAll('read', 'data/copies/2')).toEqual(isAgent ? asOwn : ['ask', 'ask', 'ask', 'ask'])
+    expect(scopes.scopeSnapshotFor('s1', folders).quick).toBe('normal')
+  }
+  await config.set(quickScopeName, 'estricto')
+  expect(decideAll('write', 'project')).toEqual(['deny', 'deny', 'deny', 'deny'])
 })
 
 test.each([

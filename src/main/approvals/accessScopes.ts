@@ -13,7 +13,7 @@ import { pathRules, quickScopeName, type ScopeError } from '@loomdesk/ipc/areas/
 import type { Confirmations } from '../confirmations/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionFolders } from './guardRules.ts'
-import { holdInCopy } from './holdInCopy.ts'
+import { holdInCopy, listOriginals } from './holdInCopy.ts'
 import { describeProjectRules } from './projectRules.ts'
 import { resolveSessionScope, type SessionGrant } from './resolveSessionScope.ts'
 import { describeAccess, toScopeSnapshot } from './scopeSnapshot.ts'
@@ -86,7 +86,11 @@ export class AccessScopes {
   scopeSnapshotFor(sessionId: string, folders: SessionFolders): ScopeSnapshot {
     const { scope, errors, projectRules } = this.#resolve(folders, this.#grants.get(sessionId))
     const { memory, listSkillFolders } = this.#needs
-    const alwaysOpen = [...(memory?.listDefaultMemoryDirs(folders.projectPath) ?? []), ...(listSkillFolders?.() ?? [])]
+    const alwaysOpen = [
+      ...(memory?.listDefaultMemoryDirs(folders.projectPath) ?? []),
+      ...(listSkillFolders?.() ?? []),
+      ...listOriginals(folders),
+    ]
     return {
       ...toScopeSnapshot(scope, folders.workspaceRoot, errors, alwaysOpen),
       ...(projectRules && { projectRules }),
@@ -106,7 +110,7 @@ export class AccessScopes {
     })
     const scope = holdInCopy(resolved.scope, folders)
     if (sha256 === undefined) return { scope, errors }
-    const { restricted, widening } = withholdWidening(scope, workspaceRoot)
+    const { restricted, widening } = withholdWidening(scope, folders)
     if (widening.roots.length + widening.rules.length === 0) return { scope: restricted, errors }
     const trusted = confirmations.has(describeProjectRules(projectPath, sha256))
     return {
@@ -126,21 +130,29 @@ interface ConfiguredScope extends Pick<ScopeSnapshot, 'projectRules'> {
  * A project that comes from elsewhere may restrict its agents, but not open the person's other files to them. What would
  * is left out. A rule to ask stays for the project's own files, yet never in place of the person's rule to deny.
  */
-function withholdWidening(scope: PathScope, projectPath: string) {
+function withholdWidening(scope: PathScope, folders: SessionFolders) {
   const followLinks = createLinkFollower()
-  const project = followLinks(resolve(projectPath))
-  const isOutside = (path: string) => !isPathInside(project, followLinks(resolve(path)))
-  const isWideningRoot = ({ origin, path }: ScopeRoot) => origin === 'project' && isOutside(path)
+  const isWithin = (path: string, open: readonly string[]) =>
+    open.some((folder) => isPathInside(followLinks(resolve(folder)), followLinks(resolve(path))))
+  const own = [folders.workspaceRoot]
+  const readable = [...own, ...listOriginals(folders)]
+  const isWideningRoot = ({ origin, path }: ScopeRoot) => origin === 'project' && !isWithin(path, own)
   const isWideningRule = ({ origin, action, pattern }: PathRule) =>
-    origin === 'project' && (action === 'allow' || (action === 'ask' && isOutside(parsePathPattern(pattern).root)))
+    origin === 'project' &&
+    (action === 'allow' || (action === 'ask' && !isWithin(parsePathPattern(pattern).root, readable)))
+  const restrict = (rule: PathRule): PathRule[] => {
+    if (isWideningRule(rule)) return []
+    if (rule.origin !== 'project' || rule.action !== 'ask') return [rule]
+    if (isWithin(parsePathPattern(rule.pattern).root, own)) return [{ ...rule, locked: false }]
+    // Of what the session's folder was copied from, only reading is open, and a question must not open more.
+    return rule.kind === 'write' ? [] : [{ ...rule, kind: 'read', locked: false }]
+  }
 
   const restricted: PathScope = {
     ...scope,
     readRoots: scope.readRoots.filter((root) => !isWideningRoot(root)),
     writeRoots: scope.writeRoots.filter((root) => !isWideningRoot(root)),
-    rules: scope.rules
-      .filter((rule) => !isWideningRule(rule))
-      .map((rule) => (rule.origin === 'project' && rule.action === 'ask' ? { ...rule, locked: false } : rule)),
+    rules: scope.rules.flatMap(restrict),
   }
   const widening = describeAccess({
     readRoots: scope.readRoots.filter(isWideningRoot),

@@ -229,7 +229,8 @@ export class ApprovalGate {
   #getSession(sessionId: string): GatedSession {
     const session = this.#needs.sessions.getSession(findRootSession(sessionId))
     if (!session) throw new Error(`Unknown session: ${sessionId}`)
-    return { ...session, ...this.#agents.get(sessionId)?.folders }
+    const copy = this.#agents.get(sessionId)?.folders
+    return copy ? { ...session, ...copy, copiedFrom: session } : session
   }
 
   #record({ sessionId, toolName, decision, explanation }: ApprovalAudit): void {

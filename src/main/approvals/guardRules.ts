@@ -10,6 +10,8 @@ export interface SessionFolders {
   workspaceRoot: string
   /** The whole worktree, of which the workspace may be a part. */
   worktreePath?: string | undefined
+  /** Where the worktree of an agent was made from, which may be one itself. Without it, that is the project. */
+  copiedFrom?: SessionFolders | undefined
 }
 
 /** They protect all that is stored encrypted, and say which programs of a project the person has confirmed. */

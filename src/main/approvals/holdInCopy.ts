@@ -1,51 +1,67 @@
 import { relative, resolve } from 'node:path'
-import { createLinkFollower, parsePathPattern, type PathRule, type PathScope } from '@loomdesk/engine-core'
+import {
+  createLinkFollower,
+  parsePathPattern,
+  type PathRule,
+  type PathScope,
+  type ScopeRoot,
+} from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
 import type { SessionFolders } from './guardRules.ts'
 
+/** The folders of which the one that a session works in is a copy, the nearest first. None for a session without a copy. */
+export function listOriginals({ projectPath, worktreePath, copiedFrom }: SessionFolders): string[] {
+  if (worktreePath === undefined) return []
+  const original = copiedFrom ?? { projectPath, workspaceRoot: projectPath }
+  return [original.workspaceRoot, ...listOriginals(original)]
+}
+
 /**
- * Lets what is said about the paths of a project hold for the same paths of its copy, in which the session works. What the
- * project itself says means only the copy there.
+ * Lets a session read the folders of which its own is a copy, since that lacks what git ignores. What is said about the
+ * paths of one of them holds for the same paths of all, but what a project opens is open in the copy alone.
  */
-export function holdInCopy(scope: PathScope, { projectPath, workspaceRoot, worktreePath }: SessionFolders): PathScope {
+export function holdInCopy(scope: PathScope, folders: SessionFolders): PathScope {
+  const { workspaceRoot, worktreePath } = folders
   if (worktreePath === undefined) return scope
   const followLinks = createLinkFollower()
   const copy = followLinks(resolve(worktreePath))
-  // The session may work in a folder of the repository, which is the same one in both.
-  const project = followLinks(resolve(projectPath, relative(workspaceRoot, worktreePath)))
+  // The session may work in a folder of the repository, which is the same one in all of them.
+  const top = relative(workspaceRoot, worktreePath)
+  const originals = listOriginals(folders).map((folder) => followLinks(resolve(folder, top)))
+  const checkouts = [copy, ...originals]
 
-  const findInCopy = (path: string): string | undefined => {
+  /** Where a path lies in each checkout, and which of them it covers as it stands. Nothing for one about other files. */
+  const locate = (path: string) => {
     const place = followLinks(resolve(path))
-    if (isPathInside(project, place)) return resolve(copy, relative(project, place))
-    const coversProject = isPathInside(place, project) && !isPathInside(place, copy)
-    return coversProject ? copy : undefined
+    const own = checkouts.find((checkout) => isPathInside(checkout, place))
+    if (own !== undefined) return { inner: relative(own, place), covered: [own], isAbove: false }
+    const covered = checkouts.filter((checkout) => isPathInside(place, checkout))
+    return covered.length > 0 ? { inner: '', covered, isAbove: true } : undefined
   }
-  const translateRoot = (root: PathScope['readRoots'][number]) => {
-    const path = root.origin === 'project' ? findInCopy(root.path) : undefined
-    return path === undefined || path === root.path ? undefined : { ...root, path }
+  const holdRoot = (root: ScopeRoot): ScopeRoot => {
+    const spot = root.origin === 'project' ? locate(root.path) : undefined
+    return !spot || spot.covered.includes(copy) ? root : { ...root, path: resolve(copy, spot.inner) }
   }
-  const translateRule = (rule: PathRule) => {
+  const holdRule = (rule: PathRule): PathRule[] => {
     const { root, depth } = parsePathPattern(rule.pattern)
+    const spot = locate(root)
     // The entries of a folder above the project are none of the project's files.
-    const path = depth === 'children' && !isPathInside(project, followLinks(root)) ? undefined : findInCopy(root)
-    return path === undefined ? undefined : { ...rule, pattern: depth === 'children' ? `${path}/*` : path }
+    if (!spot || (spot.isAbove && depth === 'children')) return [rule]
+    const { inner, covered } = spot
+    const added = (rule.action === 'allow' ? [copy] : checkouts)
+      .filter((checkout) => !covered.includes(checkout))
+      .map((checkout) => resolve(checkout, inner))
+      .map((path): PathRule => ({ ...rule, pattern: depth === 'children' ? `${path}/*` : path }))
+    const isMoved = rule.action === 'allow' && rule.origin === 'project' && added.length > 0
+    return isMoved ? added : [rule, ...added]
   }
   return {
     ...scope,
-    readRoots: holdAll(scope.readRoots, translateRoot),
-    writeRoots: holdAll(scope.writeRoots, translateRoot),
-    rules: holdAll(scope.rules, translateRule),
+    readRoots: [
+      ...scope.readRoots.map(holdRoot),
+      ...listOriginals(folders).map((path): ScopeRoot => ({ path, origin: 'system' })),
+    ],
+    writeRoots: scope.writeRoots.map(holdRoot),
+    rules: scope.rules.flatMap(holdRule),
   }
-}
-
-/** Adds each translated item behind its own, or in its place where it comes from the project. */
-function holdAll<Item extends { origin: string }>(
-  items: readonly Item[],
-  translate: (item: Item) => Item | undefined,
-): Item[] {
-  return items.flatMap((item) => {
-    const translated = translate(item)
-    if (!translated) return [item]
-    return item.origin === 'project' ? [translated] : [item, translated]
-  })
 }

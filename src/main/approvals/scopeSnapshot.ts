@@ -1,5 +1,12 @@
 import { isDeepStrictEqual } from 'node:util'
-import { mergeRuleLayers, quickScope, type AccessKind, type PathScope, type ScopeRoot } from '@loomdesk/engine-core'
+import {
+  mergeRuleLayers,
+  quickScope,
+  type AccessKind,
+  type PathRule,
+  type PathScope,
+  type ScopeRoot,
+} from '@loomdesk/engine-core'
 import { QUICK_SCOPES, type ScopeError, type ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
 
 /** A scope as the settings show it. */
@@ -12,8 +19,16 @@ export function toScopeSnapshot(
   // Memories and skills are always there, and what was opened to the session has a list of its own: neither tunes a preset.
   const isChosen = ({ path, origin }: ScopeRoot) =>
     origin !== 'grant' && (origin !== 'system' || !alwaysOpen.includes(path))
+  // A project may close some of its own files. The presets are about all others.
+  const isOpening = ({ origin, action }: PathRule) =>
+    origin !== 'project' || action === 'allow' || (action === 'ask' && scope.outsideRootsAction === 'deny')
   const quick = describeQuickScope(
-    { ...scope, readRoots: scope.readRoots.filter(isChosen), writeRoots: scope.writeRoots.filter(isChosen) },
+    {
+      ...scope,
+      readRoots: scope.readRoots.filter(isChosen),
+      writeRoots: scope.writeRoots.filter(isChosen),
+      rules: scope.rules.filter(isOpening),
+    },
     projectPath,
   )
   return {
