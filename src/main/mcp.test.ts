@@ -55,6 +55,7 @@ async function openWorld() {
       await close()
       services = await open()
     },
+    settingsFile,
     /** Without a name, the server is the pretend one. */
     configure: (servers: Record<string, { command?: string; quirk?: string }>) => {
       const mcpServers = Object.fromEntries(
@@ -87,10 +88,10 @@ async function openWorld() {
 const call = (name: string, input = {}) => ({ call: `files__${name}`, input })
 const load = (name: string) => ({ call: 'tool_search', input: { name, load: true } })
 
-test('an open session finds the tool of a new server, loads it, calls it once it is allowed, and has it after a restart', async () => {
+test('an open session finds the tool of a new server, loads it, calls it once it is allowed, and has it after a restart and while the list is saved', async () => {
   const world = await openWorld()
   const echo = call('echo', { text: 'A fine day' })
-  world.model.play(['Nothing yet.', world.onceListed(load('files__echo')), echo, 'One.', echo, 'Two.'])
+  world.model.play(['Nothing yet.', world.onceListed(load('files__echo')), echo, 'One.', echo, 'Two.', echo, 'Three.'])
   const sessionId = await world.create('auto')
   await world.ask(sessionId, 'Hello')
   world.configure({ files: { quirk: 'chatty' } })
@@ -106,6 +107,10 @@ test('an open session finds the tool of a new server, loads it, calls it once it
   await world.invoke('session:setMode', { sessionId, mode: 'yolo' })
   await world.ask(sessionId, 'Again')
   expect(world.readCalls().filter((call) => call === 'echo')).toHaveLength(2)
+  // An editor is about to write them.
+  writeFileSync(world.settingsFile, '')
+  await world.ask(sessionId, 'Again')
+  expect(world.readCalls().filter((call) => call === 'echo')).toHaveLength(3)
 })
 
 test('a search names the servers that do not work, waits for none of them, and has nothing of a forbidden one', async () => {

@@ -26,6 +26,8 @@ interface Needs extends ManagerNeeds, Pick<ServiceBase, 'config' | 'dataDir' | '
 interface SessionState {
   manager: McpManager
   isWorking: boolean
+  /** As the settings had them when they could be read last. */
+  servers: McpServerRegistration[]
   /** Why the servers could not be read. */
   problem?: unknown
 }
@@ -80,7 +82,7 @@ export class SessionServers {
   #open(sessionId: string): SessionState {
     let session = this.#sessions.get(sessionId)
     if (!session) {
-      session = { manager: new McpManager(this.#needs), isWorking: false }
+      session = { manager: new McpManager(this.#needs), isWorking: false, servers: [] }
       this.#sessions.set(sessionId, session)
     }
     if (!session.isWorking) this.#configure(session)
@@ -91,7 +93,13 @@ export class SessionServers {
     const { config, dataDir } = this.#needs
     session.problem = undefined
     try {
-      const servers = resolveMcpServerRegistrations(resolveMcpSettingsPath({ dataDir }))
+      session.servers = resolveMcpServerRegistrations(resolveMcpSettingsPath({ dataDir }))
+    } catch (error) {
+      // Somebody may be writing them at this moment. Those that run go on.
+      session.problem = error
+    }
+    const { servers } = session
+    try {
       session.manager.configure(servers.length > 0 ? servers.filter(createPolicyFilter(config)) : [])
     } catch (error) {
       session.manager.configure([])
