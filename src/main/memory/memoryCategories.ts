@@ -1,7 +1,11 @@
 import { join } from 'node:path'
 import { readMemoryText } from './readMemoryText.ts'
 
-interface MemoryCategory {
+export const CATEGORIES_FILE = 'CATEGORIAS.md'
+/** Many times what people write. */
+export const MAX_CATEGORIES_BYTES = 64 * 1024
+
+export interface MemoryCategory {
   name: string
   /** May hold several lines. */
   summary: string
@@ -17,7 +21,7 @@ const ENTRY = /^\s*-\s*\[([^\]]+)\]\(([^)]+)\)\s*[—-]?\s*(.*)$/
 
 /** The subjects into which a memory is parted, as its `CATEGORIAS.md` lists them. */
 export async function readCategories(memoryDir: string): Promise<MemoryCategory[]> {
-  return parseCategoriesFile(await readMemoryText(join(memoryDir, 'CATEGORIAS.md')))
+  return parseCategoriesFile(await readMemoryText(join(memoryDir, CATEGORIES_FILE), MAX_CATEGORIES_BYTES))
 }
 
 /** The file that lists the topics of a category. */
@@ -29,14 +33,13 @@ export async function readCategoryIndex(memoryDir: string, category: string): Pr
   return parseCategoryIndexFile(await readMemoryText(resolveCategoryIndexFile(memoryDir, category)))
 }
 
-function parseCategoriesFile(content: string): MemoryCategory[] {
+export function parseCategoriesFile(content: string): MemoryCategory[] {
   const categories: MemoryCategory[] = []
   for (const line of content.split(/\r?\n/)) {
     const [, name, , summary = ''] = ENTRY.exec(line) ?? []
     const last = categories.at(-1)
     if (name !== undefined) categories.push({ name, summary: summary.trim() })
-    else if (last && line.trim() !== '' && !line.startsWith('#'))
-      last.summary = `${last.summary}\n${line.trim()}`.trim()
+    else if (last && line.trim() !== '' && !line.startsWith('#')) last.summary += (last.summary && '\n') + line.trim()
   }
   return categories
 }

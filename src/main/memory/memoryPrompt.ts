@@ -1,8 +1,14 @@
-import { readCategories, resolveCategoryIndexFile } from './memoryCategories.ts'
+import { join } from 'node:path'
+import { CATEGORIES_FILE, type MemoryCategory, readCategories, resolveCategoryIndexFile } from './memoryCategories.ts'
 import { MEMORY_ENTRYPOINT_NAME, readEntrypoint } from './memoryIndex.ts'
+import { readTeamCategories } from './teamFiles.ts'
 
 const MAX_ENTRYPOINT_LINES = 200
 const MAX_ENTRYPOINT_BYTES = 25_000
+/** Every request carries them, and a repository may bring any amount. */
+const MAX_CATEGORIES = 50
+const MAX_NAME_CHARS = 100
+const MAX_SUMMARY_CHARS = 200
 
 interface MemoryFolders {
   /** The project's, with a separator at its end. */
@@ -17,9 +23,11 @@ export async function buildMemoryPrompt(folders: MemoryFolders): Promise<string>
   const { memoryDir, personalMemoryDir, teamMemoryDir } = folders
   const index = await readEntrypoint(memoryDir)
   const categories = [
-    ...(await renderCategoriesBlock('Personal', personalMemoryDir)),
-    ...(await renderCategoriesBlock('Proyecto', memoryDir)),
-    ...(await renderCategoriesBlock('Equipo (Grupo)', teamMemoryDir)),
+    ...renderCategories('Personal', personalMemoryDir, await readCategories(personalMemoryDir)),
+    ...renderCategories('Proyecto', memoryDir, await readCategories(memoryDir)),
+    ...(teamMemoryDir === undefined
+      ? []
+      : renderCategories('Equipo (Grupo)', teamMemoryDir, await readTeamCategories(teamMemoryDir))),
   ]
   return [
     '# Memory',
@@ -78,14 +86,15 @@ function cutToBytes(text: string, limit: number): string {
   return lastBreak === -1 ? head : head.slice(0, lastBreak)
 }
 
-async function renderCategoriesBlock(title: string, memoryDir: string | undefined): Promise<string[]> {
-  const categories = memoryDir === undefined ? [] : await readCategories(memoryDir)
-  if (memoryDir === undefined || categories.length === 0) return []
-  const entries = categories.map(({ name, summary }) => {
-    const lines = summary.split('\n').filter((line) => line.trim() !== '')
-    const shown = lines.slice(0, 2).map((line) => line.trim())
-    return `- [${name}](${resolveCategoryIndexFile(memoryDir, name)}) — ${shown.join('\n  ')}`
+function renderCategories(title: string, memoryDir: string, categories: readonly MemoryCategory[]): string[] {
+  if (categories.length === 0) return []
+  const shown = categories.filter(({ name }) => name.length <= MAX_NAME_CHARS).slice(0, MAX_CATEGORIES)
+  const entries = shown.map(({ name, summary }) => {
+    const lines = summary.slice(0, MAX_SUMMARY_CHARS).split('\n').slice(0, 2)
+    return `- [${name}](${resolveCategoryIndexFile(memoryDir, name)}) — ${lines.join('\n  ')}`
   })
+  const rest = categories.length - shown.length
+  if (rest > 0) entries.push(`- At least ${rest} more stand in \`${join(memoryDir, CATEGORIES_FILE)}\`.`)
   return [`### ${title}`, '', ...entries, '']
 }
 

@@ -1,8 +1,10 @@
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { mkdir, readdir } from 'node:fs/promises'
-import { dirname, join, resolve, sep } from 'node:path'
+import { mkdir } from 'node:fs/promises'
+import { basename, dirname, extname, join, resolve, sep } from 'node:path'
 import { withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
+import { findFiles, type FoundFile } from '../instructions/index.ts'
+import { CATEGORIES_FILE, MAX_CATEGORIES_BYTES, type MemoryCategory, parseCategoriesFile } from './memoryCategories.ts'
 import { assertSafeMemoryPath } from './memoryPaths.ts'
 import { readMemoryText } from './readMemoryText.ts'
 import { toSlug } from './slug.ts'
@@ -16,6 +18,9 @@ import {
   splitEntries,
   type TeamEntry,
 } from './teamEntries.ts'
+
+/** Of all that a team has said, which is read with each message. Large files that would go beyond it do not count. */
+const MAX_ENTRIES_BYTES = 1024 * 1024
 
 const TOPIC_EXPLANATION = 'Quién ha dicho qué sobre esto. El texto entero está en cada persona.'
 
@@ -65,16 +70,32 @@ export async function upsertTopicPointer(teamDir: string, topic: string, { subje
 
 /** What everybody has said, in the order of their files. */
 export async function readAllEntries(teamDir: string): Promise<TeamEntry[]> {
-  const people = await listNames(teamDir, 'personas')
-  const texts = await Promise.all(people.map((name) => readMemoryText(join(teamDir, 'personas', `${name}.md`))))
-  return texts.flatMap(parseEntries)
+  let room = MAX_ENTRIES_BYTES
+  const texts: Promise<string>[] = []
+  for (const { realPath, stats } of findTeamFiles(teamDir, 'personas')) {
+    if (stats.size > room) continue
+    room -= stats.size
+    texts.push(readMemoryText(realPath, stats.size))
+  }
+  return (await Promise.all(texts)).flatMap(parseEntries)
 }
 
-export function listPeople(teamDir: string): Promise<string[]> {
+/** The subjects into which the team's memory is parted. */
+export async function readTeamCategories(teamDir: string): Promise<MemoryCategory[]> {
+  return parseCategoriesFile(await readTeamFile(teamDir, join(teamDir, CATEGORIES_FILE), MAX_CATEGORIES_BYTES))
+}
+
+/** Empty for a file that is not there, or lies elsewhere. */
+export async function readTeamFile(teamDir: string, path: string, maxBytes?: number): Promise<string> {
+  const [file] = findTeamFiles(teamDir, path)
+  return file ? readMemoryText(file.realPath, maxBytes) : ''
+}
+
+export function listPeople(teamDir: string): string[] {
   return listNames(teamDir, 'personas')
 }
 
-export function listTopics(teamDir: string): Promise<string[]> {
+export function listTopics(teamDir: string): string[] {
   return listNames(teamDir, 'temas')
 }
 
@@ -98,17 +119,25 @@ function markSuperseded(piece: string, date: string): string {
 
 async function changeFile(teamDir: string, path: string, change: (content: string) => string): Promise<void> {
   // A repository may bring a link in the place of the folder.
-  assertSafeMemoryPath(path, resolve(teamDir, '..', '..'))
+  assertSafeMemoryPath(path, findRepository(teamDir))
   await mkdir(dirname(path), { recursive: true })
   await withFileLock(path, async () => {
     writeFileAtomic(path, `${change(await readMemoryText(path)).trim()}\n`)
   })
 }
 
-async function listNames(teamDir: string, folder: string): Promise<string[]> {
-  const names = await readdir(join(teamDir, folder)).catch(() => [])
-  return names
-    .filter((name) => name.endsWith('.md'))
-    .map((name) => name.slice(0, -'.md'.length))
-    .toSorted()
+function listNames(teamDir: string, folder: string): string[] {
+  return findTeamFiles(teamDir, folder).map(({ path }) => basename(path, extname(path)))
+}
+
+/** A file, or those directly in a folder. The repository brings them, so a link that leads out of it does not count. */
+function findTeamFiles(teamDir: string, place: string): FoundFile[] {
+  const path = resolve(teamDir, place)
+  const { files } = findFiles([{ path, project: findRepository(teamDir) }], (name) => name.endsWith('.md'))
+  return files.filter((file) => file.path === path || dirname(file.path) === path)
+}
+
+/** The checkout that holds the team's memory. */
+function findRepository(teamDir: string): string {
+  return resolve(teamDir, '..', '..')
 }

@@ -1,10 +1,18 @@
-import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { appendFileSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
+import { buildMemoryPrompt } from './memoryPrompt.ts'
 import { findDisagreements, parseEntries, renderEntry, type TeamEntry } from './teamEntries.ts'
 import { appendEntry, readAllEntries, upsertTopicPointer } from './teamFiles.ts'
-import { findClash, resolveActiveTeamDir, teamMemoryOverview, teamMemoryTopic } from './teamMemoryStore.ts'
+import {
+  findClash,
+  resolveActiveTeamDir,
+  teamMemoryOverview,
+  teamMemoryPerson,
+  teamMemoryTopic,
+} from './teamMemoryStore.ts'
 
 const prices: TeamEntry = {
   subject: 'Ana Díaz',
@@ -152,4 +160,43 @@ test('agents remember their team where the repository does, unless somebody chos
   vi.stubEnv('LOOMDESK_DISABLE_TEAM_MEMORY', ' YES ')
   expect(resolveActiveTeamDir(project, true)).toBeUndefined()
   vi.unstubAllEnvs()
+})
+
+test('of what a clone brings as its team memory, only files in it count, and only so much', async () => {
+  const { project, teamDir } = useTeam()
+  const elsewhere = useFolder()
+  const lists = join(elsewhere, 'lists.md')
+  writeFileSync(lists, `- [taxes](taxes.md) — Mine\n\n${renderEntry({ ...prices, subject: 'Eva' })}\n`)
+  mkdirSync(join(teamDir, 'personas'), { recursive: true })
+  symlinkSync(lists, join(teamDir, 'personas', 'eva.md'))
+  symlinkSync('/dev/ptmx', join(teamDir, 'personas', 'device.md'))
+  execFileSync('mkfifo', [join(teamDir, 'personas', 'pipe.md')])
+  writeFileSync(join(teamDir, 'personas', 'large.md'), renderEntry({ ...prices, body: 'x'.repeat(1_100_000) }))
+  const long = { ...prices, subject: 'Ben', body: `Checkout discounts and totals ${'x'.repeat(100_000)}` }
+  writeFileSync(join(teamDir, 'personas', 'ben.md'), renderEntry(long))
+  expect((await readAllEntries(teamDir)).map(({ subject }) => subject)).toEqual(['Ben'])
+  expect((await findClash(teamDir, 'Discounts and totals of the checkout'))?.text.length).toBeLessThan(4001)
+  expect(await teamMemoryPerson(project, 'Eva')).toBe('')
+
+  const memoryDir = join(elsewhere, 'memory') + sep
+  const readPrompt = (teamMemoryDir = teamDir) =>
+    buildMemoryPrompt({ memoryDir, personalMemoryDir: memoryDir, teamMemoryDir })
+  const withoutTeam = await readPrompt()
+  const categories = join(teamDir, 'CATEGORIAS.md')
+  for (const target of [lists, '/dev/ptmx']) {
+    symlinkSync(target, categories)
+    expect(await readPrompt()).toBe(withoutTeam)
+    rmSync(categories)
+  }
+  mkdirSync(memoryDir)
+  execFileSync('mkfifo', [join(memoryDir, 'MEMORY.md')])
+  expect(await readPrompt()).toBe(withoutTeam)
+
+  const entries = Array.from({ length: 400 }, (_, index) => `- [c${index}](c) — ${'x'.repeat(300)}\n`)
+  writeFileSync(categories, entries.join(''))
+  const link = join(elsewhere, 'link')
+  symlinkSync(project, link)
+  const prompt = await readPrompt(join(link, '.tarvo', 'team-memory') + sep)
+  expect(prompt).toMatch(/- \[c49\]\(.*\) — x{200}\n- At least \d+ more stand in `.*link.*CATEGORIAS\.md`\.\n/)
+  expect(prompt.length - withoutTeam.length).toBeLessThan(30_000)
 })

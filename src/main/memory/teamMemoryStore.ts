@@ -1,13 +1,23 @@
 import { existsSync } from 'node:fs'
+import { TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from '@loomdesk/engine-shared'
 import type { TeamMemoryOverview, TeamVoice } from '@loomdesk/ipc/areas/memory'
 import type { RecalledMemory } from './messageMemory.ts'
 import { readEnvFlag } from './readEnvFlag.ts'
-import { readMemoryText } from './readMemoryText.ts'
 import { findDisagreements, isActive, isAgentEntry, renderEntry, type TeamEntry } from './teamEntries.ts'
-import { listPeople, listTopics, personPath, readAllEntries, resolveTeamMemoryDir, topicPath } from './teamFiles.ts'
+import {
+  listPeople,
+  listTopics,
+  personPath,
+  readAllEntries,
+  readTeamFile,
+  resolveTeamMemoryDir,
+  topicPath,
+} from './teamFiles.ts'
 
 /** What a person or the agent needs in common of a decision's sentence, for it to be about the same thing. */
 const MIN_TERMS_TO_INTERRUPT = 3
+/** Of what goes with a message. */
+const MAX_CLASH_CHARS = 4000
 /** Shorter words say little of what a text is about, and neither do these. */
 const MIN_TERM_LENGTH = 5
 const COMMON_WORDS = new Set(
@@ -25,8 +35,8 @@ export async function teamMemoryOverview(projectPath: string): Promise<TeamMemor
   const active = entries.filter(isActive).length
   return {
     directory,
-    people: await listPeople(directory),
-    topics: await listTopics(directory),
+    people: listPeople(directory),
+    topics: listTopics(directory),
     active,
     superseded: entries.length - active,
     conflicts: findDisagreements(entries).map((group) => group.map(toVoice)),
@@ -35,12 +45,13 @@ export async function teamMemoryOverview(projectPath: string): Promise<TeamMemor
 
 /** Empty for a topic of which nobody has spoken. */
 export async function teamMemoryTopic(projectPath: string, topic: string): Promise<{ topic: string; content: string }> {
-  const path = topicPath(resolveTeamMemoryDir(projectPath), topic)
-  return { topic, content: await readMemoryText(path).catch(() => '') }
+  const teamDir = resolveTeamMemoryDir(projectPath)
+  return { topic, content: await readTeamFile(teamDir, topicPath(teamDir, topic)) }
 }
 
 export async function teamMemoryPerson(projectPath: string, subject: string): Promise<string> {
-  return readMemoryText(personPath(resolveTeamMemoryDir(projectPath), subject))
+  const teamDir = resolveTeamMemoryDir(projectPath)
+  return readTeamFile(teamDir, personPath(teamDir, subject))
 }
 
 /** Turned on, agents remember nothing of the team, whatever the settings say. */
@@ -63,7 +74,10 @@ export async function findClash(teamDir: string, intent: string): Promise<Recall
   const related = binding.filter(({ body }) => countMatchingTerms(body, terms) >= MIN_TERMS_TO_INTERRUPT)
   const [clash] = related.toSorted((a, b) => b.date.localeCompare(a.date))
   return (
-    clash && { fileName: `${personPath(teamDir, clash.subject)}#${clash.date}-${clash.kind}`, text: renderEntry(clash) }
+    clash && {
+      fileName: `${personPath(teamDir, clash.subject)}#${clash.date}-${clash.kind}`,
+      text: truncateMiddleByChars(renderEntry(clash), MAX_CLASH_CHARS, TRUNCATE_MARKER_DEFAULT),
+    }
   )
 }
 
