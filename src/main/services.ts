@@ -63,8 +63,8 @@ export interface Services {
 /**
  * Builds every service of the application and hands each one what it needs. Nothing here waits for a network.
  *
- * A new service is opened below those that it uses, reaches those below it through functions, and gets its line in the
- * list at the end, where its name is the one that the log calls it by.
+ * A new service gets a line in the list at the end: `git: openGit(world)`. Its name there is the one that the log calls it
+ * by. One that others use is opened above them, and reaches those below it through functions.
  */
 export async function openServices({ base, version, systemLocale, ...host }: HostNeeds): Promise<Services> {
   const { encryption, appDataDir, openExternal } = host
@@ -80,14 +80,15 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const account = await openAccount({ ...base, secrets, gate: permissions, openExternal })
   const folders = openFolders({ ...base, listSessionFolders: () => sessions.manager.store.listProjectPaths() })
   const providers = openProviders({ ...base, secrets })
-  const listProjectFolders = () => [
+  const listSecrets = () => providers.store.listApiKeys()
+  const listKnownFolders = () => [
     ...folders.store.list().map(({ path }) => path),
     ...sessions.manager.store.listProjectPaths(),
   ]
   const memory = openMemory({
     ...base,
     appDataDir,
-    listProjectFolders,
+    listProjectFolders: listKnownFolders,
     getSession: (sessionId) => sessions.manager.store.requireRecord(sessionId),
     listSessions: () => sessions.manager.store.records(),
     askHelper: providers.askHelper,
@@ -103,11 +104,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     getSessions: () => sessions.manager,
     findCopy: (agentSessionId) => approvals.gate.findCopy(agentSessionId),
   })
-  const attachments = openAttachments({
-    ...base,
-    listSecrets: () => providers.store.listApiKeys(),
-    getSessions: () => sessions.manager,
-  })
+  const attachments = openAttachments({ ...base, listSecrets, getSessions: () => sessions.manager })
   const mcp = openMcp({ ...base, artifactStore: attachments.artifactStore, secrets, openExternal })
   const approvals = openApprovals({
     ...base,
@@ -133,85 +130,37 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     requireProjectAccess: (projectId, surface) => projects.access.requireProjectAccess(projectId, surface),
     createInWorktree: (input) => worktrees.copies.createSession(input),
   })
-  const vision = openVision({ ...base, providers, sessions: sessions.manager })
-  const worktrees = openWorktrees({
+  const resolveAccountId = () => account.auth.status().user?.id
+  /** What the other services are opened with. */
+  const world = {
     ...base,
+    sessions: sessions.manager,
+    approvals: approvals.gate,
+    providers: providers.store,
     folders: folders.store,
-    sessions: sessions.manager,
-    getJobs: () => jobs.service,
-  })
-  const usage = openUsage({
-    ...base,
-    providers: providers.store,
-    getSessionAccount: (sessionId) => sessions.manager.store.rawRecord(sessionId)?.providerId,
-  })
-  const terminal = openTerminal({ ...base, sessions: sessions.manager, registry: sessions.ptySurfaces })
-  const remoteHosts = openRemoteHosts(base)
-  const jobs = openJobs({
-    ...base,
-    sessions: sessions.manager,
-    approvals: approvals.gate,
-    listSecrets: () => providers.store.listApiKeys(),
-    resolveRemoteHost: remoteHosts.resolveRemoteHost,
-  })
-  const monitors = openMonitors({ ...base, sessions: sessions.manager, approvals: approvals.gate, jobs })
-  const agents = openAgents({
-    ...base,
-    sessions: sessions.manager,
-    approvals: approvals.gate,
-    providers: providers.store,
     artifactStore: attachments.artifactStore,
-    jobs,
-    listAgents: profiles.listAgents,
-    agentCopies: worktrees.agentCopies,
-  })
-  const checkpoints = openCheckpoints({ ...base, sessions: sessions.manager })
-  const sideQuestions = openSideQuestions({ ...base, sessions: sessions.manager })
-  const files = openFiles({
-    ...base,
-    access: sessions.manager.access,
-    resolveCwd: (sessionId) => sessions.manager.resolveFolder(sessionId),
-    listKnownFolders: listProjectFolders,
-  })
-  const comments = openComments({ ...base, artifactStore: attachments.artifactStore, sessions: sessions.manager })
-  const plans = openPlans({
-    ...base,
-    sessions: sessions.manager,
     permissions,
-    providers: providers.store,
-    approvals: approvals.gate,
+    askOnce: providers.askOnce,
     listAgents: profiles.listAgents,
+    listKnownFolders,
+    listSecrets,
+    resolveAccountId,
+  }
+  const worktrees = openWorktrees({ ...world, getJobs: () => jobs.service })
+  const remoteHosts = openRemoteHosts(world)
+  const jobs = openJobs({ ...world, resolveRemoteHost: remoteHosts.resolveRemoteHost })
+  const plans = openPlans({
+    ...world,
     onTasksDone: (planId, tasks) => planLaunches.publishTasks(planId, tasks),
     getSharedPlans: () => projects.plans,
   })
-  const resolveAccountId = () => account.auth.status().user?.id
-  const projects = openProjects({
-    ...base,
-    ask: account.auth.ask,
-    resolveAccountId,
-    sessions: sessions.manager,
-    plans,
-  })
+  const projects = openProjects({ ...world, ask: account.auth.ask, plans })
   const planLaunches = openPlanLaunches({
-    ...base,
-    resolveAccountId,
+    ...world,
     service: projects.service,
     plans: plans.store,
-    sessions: sessions.manager,
     copies: worktrees.copies,
-    folders: folders.store,
-    approvals: approvals.gate,
-    providers: providers.store,
   })
-  const projectDeletions = openProjectDeletions({
-    ...base,
-    sessions: sessions.manager,
-    projects,
-    plans: plans.store,
-    resolveAccountId,
-  })
-  const analysis = openAnalysis({ ...base, sessions: sessions.manager, approvals: approvals.gate })
-  const git = openGit({ ...base, sessions: sessions.manager, listKnownFolders: listProjectFolders })
 
   const services: Record<string, Service> = {
     config: openConfig({ ...base, listSettings: () => Object.values(services).flatMap(listSettingsOf) }),
@@ -227,25 +176,24 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     attachments,
     mcp,
     folders,
-    files,
-    comments,
-    analysis,
-    git,
-    terminal,
-    usage,
-    vision,
+    files: openFiles(world),
+    comments: openComments(world),
+    analysis: openAnalysis(world),
+    git: openGit(world),
+    terminal: openTerminal({ ...world, registry: sessions.ptySurfaces }),
+    usage: openUsage(world),
+    vision: openVision(world),
     remoteHosts,
     jobs,
-    monitors,
-    agents,
-    // What has ended in the background comes before the next task.
+    monitors: openMonitors({ ...world, jobs }),
+    agents: openAgents({ ...world, jobs, agentCopies: worktrees.agentCopies }),
     plans,
     projects,
     planLaunches,
-    projectDeletions,
-    checkpoints,
+    projectDeletions: openProjectDeletions({ ...world, projects, plans: plans.store }),
+    checkpoints: openCheckpoints(world),
     worktrees,
-    sideQuestions,
+    sideQuestions: openSideQuestions(world),
   }
 
   sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))

@@ -79,8 +79,7 @@ test('before there is a session, the window finds files in any folder, another d
   const { channels } = openFiles({
     broadcast() {},
     onEvent: () => () => {},
-    access: { write: async (_, work) => work() },
-    resolveCwd: () => at('user'),
+    sessions: { access: { write: async (_, work) => work() }, resolveFolder: () => at('user') },
     listKnownFolders: () => [at('user/Projects')],
   })
   const find = (folder: string, deviceId: string) => channels['fs:glob'].handle({ folder, query: 'main' }, { deviceId })
@@ -106,8 +105,7 @@ test('an interface hears what changes in the folder of the session that it shows
   const { channels, dispose } = openFiles({
     broadcast,
     onEvent,
-    access: { write: async (_, work) => work() },
-    resolveCwd: () => folder,
+    sessions: { access: { write: async (_, work) => work() }, resolveFolder: () => folder },
     listKnownFolders: () => [],
   })
   onTestFinished(dispose)

@@ -9,15 +9,15 @@ import { locateFiles } from './locateFiles.ts'
 import { readAttachmentPreview, readWorkspaceFile, writeWorkspaceFile } from './workspaceFile.ts'
 
 interface Needs extends Pick<Events, 'broadcast' | 'onEvent'> {
-  access: Pick<SessionManager['access'], 'write'>
-  /** The folder in which the session's agent works. */
-  resolveCwd(sessionId: string): string
+  sessions: Pick<SessionManager, 'resolveFolder'> & { access: Pick<SessionManager['access'], 'write'> }
   /** The folders of the sidebar and of all sessions, archived ones included. */
   listKnownFolders(): string[]
 }
 
 /** Lets people find, read and change the files of a session's folder. */
-export function openFiles({ access, resolveCwd, listKnownFolders, ...events }: Needs) {
+export function openFiles({ sessions, listKnownFolders, ...events }: Needs) {
+  /** The folder in which the session's agent works. */
+  const resolveCwd = (sessionId: string) => sessions.resolveFolder(sessionId)
   const followed = new FollowedFolders({ resolveCwd, ...events })
   const channels = serve(fsChannels, {
     'fs:glob': async ({ query, limit, ...place }, { deviceId }) => {
@@ -33,7 +33,7 @@ export function openFiles({ access, resolveCwd, listKnownFolders, ...events }: N
     'fs:read': ({ sessionId, path, ...options }) => readWorkspaceFile(resolveCwd(sessionId), path, options),
     'fs:readAttachment': ({ sessionId, path }) => readAttachmentPreview(resolveCwd(sessionId), path),
     'fs:write': ({ sessionId, path, ...text }) =>
-      access.write(sessionId, () => ({ digest: writeWorkspaceFile(resolveCwd(sessionId), path, text) })),
+      sessions.access.write(sessionId, () => ({ digest: writeWorkspaceFile(resolveCwd(sessionId), path, text) })),
     'fs:follow': ({ sessionId }, { deviceId }) => followed.follow(deviceId, sessionId),
   })
   return { channels, dispose: () => followed.dispose() }

@@ -4,7 +4,7 @@ import { usageChannels } from '@loomdesk/ipc/areas/usage'
 import { serve } from '../ipc/index.ts'
 import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionModule } from '../sessions/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { refreshDeepSeekBalance } from './deepSeekBalance.ts'
 import { MetricsStore } from './metricsStore.ts'
 import { UsageLimits } from './usageLimits.ts'
@@ -14,12 +14,11 @@ const PROBE_INTERVAL_MS = 60_000
 
 interface Needs extends ServiceBase {
   providers: ProviderStore
-  /** The provider record that a session uses. */
-  getSessionAccount(sessionId: string): string | undefined
+  sessions: Pick<SessionManager, 'store'>
 }
 
 /** Opens what the application knows of its use: how many tokens went where, and how much of each limit is left. */
-export function openUsage({ providers, getSessionAccount, ...base }: Needs) {
+export function openUsage({ providers, sessions, ...base }: Needs) {
   const metrics = new MetricsStore(base)
   const limits = new UsageLimits(base)
   const views = new UsageViews({ ...base, metrics, limits, providers })
@@ -38,7 +37,7 @@ export function openUsage({ providers, getSessionAccount, ...base }: Needs) {
       }),
       ...serve(usageChannels, {
         'usage:overview': ({ sessionId }) =>
-          views.readUsageOverview(sessionId ? getSessionAccount(sessionId) : undefined),
+          views.readUsageOverview(sessionId ? sessions.store.rawRecord(sessionId)?.providerId : undefined),
         'usage:report': () => views.readProviderUsageReport(),
       }),
     },

@@ -7,14 +7,15 @@ import {
   validateAndReserveImageMedia,
 } from '@loomdesk/engine-shared'
 import { language } from '@loomdesk/ipc/areas/system'
-import type { openProviders } from '../providers/index.ts'
+import type { openProviders, ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { PictureDescriptions } from './pictureDescriptions.ts'
 import { createVisionImageDescription } from './visionImageDescription.ts'
 
 interface Needs extends ServiceBase {
-  providers: Pick<ReturnType<typeof openProviders>, 'askOnce' | 'store'>
+  providers: ProviderStore
+  askOnce: ReturnType<typeof openProviders>['askOnce']
   sessions: Pick<SessionManager, 'changes' | 'store'>
 }
 
@@ -41,11 +42,11 @@ const texts = {
 }
 
 /** Opens what describes pictures to models that take none. */
-export function openVision({ config, dataDir, providers, sessions }: Needs) {
+export function openVision({ config, dataDir, askOnce, providers, sessions }: Needs) {
   const getText = (name: keyof typeof texts.en) => texts[config.get(language) ?? 'es'][name]
   const files = new SessionFiles(join(dataDir, 'sessions'))
   const descriptions = new PictureDescriptions(files, async (sessionId, picture, signal) => {
-    const { text, use } = await providers.askOnce({
+    const { text, use } = await askOnce({
       ...requireHelper(),
       systemPrompt: PROMPT,
       userPrompt: 'Describe this picture.',
@@ -57,9 +58,9 @@ export function openVision({ config, dataDir, providers, sessions }: Needs) {
   })
 
   function requireHelper() {
-    const helper = providers.store.visionHelper
+    const helper = providers.visionHelper
     if (!helper) throw refusal('missing')
-    const { known, capabilities } = providers.store.resolveModelCapabilities(helper.providerId, helper.modelId)
+    const { known, capabilities } = providers.resolveModelCapabilities(helper.providerId, helper.modelId)
     if (!known) throw refusal('unknown')
     if (!capabilities.includes('images')) throw refusal('blind')
     return helper
@@ -69,9 +70,9 @@ export function openVision({ config, dataDir, providers, sessions }: Needs) {
 
   const extension = createVisionImageDescription({
     needsWords({ accountId = '', modelId }) {
-      const { known, capabilities } = providers.store.resolveModelCapabilities(accountId, modelId)
+      const { known, capabilities } = providers.resolveModelCapabilities(accountId, modelId)
       // Of a model that nobody knows, the person may know that it takes pictures.
-      return !capabilities.includes('images') && (known || providers.store.visionHelper !== undefined)
+      return !capabilities.includes('images') && (known || providers.visionHelper !== undefined)
     },
     async describe(sessionId, picture, signal) {
       requireHelper()
@@ -85,15 +86,12 @@ export function openVision({ config, dataDir, providers, sessions }: Needs) {
   const sessionModule: SessionModule = {
     /** A message is refused while the person still has it, and an image nowhere else. */
     preflight({ sessionId, images = [] }) {
-      if (images.length === 0 || providers.store.visionHelper) return
+      if (images.length === 0 || providers.visionHelper) return
       const { providerId = '', modelId = '' } = sessions.store.requireRecord(sessionId)
-      const { known, capabilities } = providers.store.resolveModelCapabilities(providerId, modelId)
+      const { known, capabilities } = providers.resolveModelCapabilities(providerId, modelId)
       if (known && !capabilities.includes('images')) throw refusal('missing')
     },
-    extendConfig: (_, sessionConfig) => ({
-      ...sessionConfig,
-      extensions: [...(sessionConfig.extensions ?? []), extension],
-    }),
+    extensions: () => [extension],
   }
   return { sessionModule }
 }

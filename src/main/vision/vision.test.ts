@@ -30,7 +30,9 @@ async function openWorld({ sees = 'yes', describes = ['A cat.'] }: { sees?: stri
 
   const open = () => {
     const { providers, sessions } = openSessionServices(base)
-    sessions.startEngine([openVision({ ...base, providers, sessions: sessions.manager }).sessionModule])
+    const { askOnce, store } = providers
+    const vision = openVision({ ...base, askOnce, providers: store, sessions: sessions.manager })
+    sessions.startEngine([vision.sessionModule])
     return { invoke: connectWindow(sessions.channels), dispose: () => sessions.dispose() }
   }
   let run = open()
