@@ -38,6 +38,7 @@ test.each<[string, LimitEntry[], unknown]>([
   ['another service has nothing to say', [entry({ provider: 'anthropic' }, 92)], undefined],
   ['a window that has been reset is gone', [entry({ account: 'mine' }, 92, '2026-08-28T12:00:00Z')], undefined],
   ['one that says nonsense, too', [entry({ account: 'mine' }, 92, 'soon')], undefined],
+  ['and one that would never end', [entry({ account: 'mine' }, 92, '+058971-11-27T00:00:00.000Z')], undefined],
   [
     'a balance stays without any window',
     [entry({ scope: 'account', provider: 'mine', windows: [], balance }, 0)],

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { isRecord, type RateLimitSnapshot } from '@loomdesk/engine-shared'
+import { isRecord, LONGEST_RATE_LIMIT_MS, type RateLimitSnapshot } from '@loomdesk/engine-shared'
 import { readJsonFile, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import type { LimitEntry } from '@loomdesk/ipc/areas/usage'
 import type { ServiceBase } from '../service/index.ts'
@@ -97,9 +97,15 @@ function keyOf({ scope, provider, account }: Source): string {
   return JSON.stringify([scope, provider, account])
 }
 
-/** The entry without the windows that have been reset since, or nothing when that leaves it empty. */
+/**
+ * The entry without the windows that have been reset since, or nothing when that leaves it empty. An end in thousands of
+ * years was once read from headers that count in milliseconds.
+ */
 function liveWindows(entry: LimitEntry | undefined, now: number): LimitEntry | undefined {
   if (!entry) return undefined
-  const windows = entry.windows.filter(({ resetsAt }) => resetsAt === undefined || Date.parse(resetsAt) > now)
+  const windows = entry.windows.filter(({ resetsAt }) => {
+    const left = resetsAt === undefined ? 1 : Date.parse(resetsAt) - now
+    return left > 0 && left < LONGEST_RATE_LIMIT_MS
+  })
   return windows.length > 0 || entry.balance ? { ...entry, windows } : undefined
 }

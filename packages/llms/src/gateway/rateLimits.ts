@@ -1,4 +1,9 @@
-import { type RateLimitSnapshot, type RateLimitWindow, withoutUndefined } from '@loomdesk/engine-shared'
+import {
+  LONGEST_RATE_LIMIT_MS,
+  type RateLimitSnapshot,
+  type RateLimitWindow,
+  withoutUndefined,
+} from '@loomdesk/engine-shared'
 
 type WindowValues = Partial<Pick<RateLimitWindow, 'limit' | 'remaining' | 'used' | 'resetsAt'>>
 
@@ -10,6 +15,8 @@ const OPENAI_HEADER = /^x-ratelimit-(?<field>limit|remaining|reset|used)-(?<id>.
 const UNIT_MS = { ms: 1, s: 1_000, m: 60_000, h: 3_600_000, d: 86_400_000 }
 /** A plain number above it is a moment, and one below it a time to wait. */
 const LARGEST_DURATION_S = 1_000_000_000
+/** Above it, such a moment is in milliseconds. */
+const LARGEST_MOMENT_S = 100_000_000_000
 
 let sink: ((snapshot: RateLimitSnapshot) => void) | undefined
 
@@ -54,21 +61,26 @@ export function parseRateLimitHeaders(
     .toSorted((a, b) => a.id.localeCompare(b.id))
 }
 
-/** Reads a moment, or how long it is until then: "2026-10-31T12:00:00Z", "30" or "1m30s". */
+/**
+ * Reads a moment, or how long it is until then: "2026-10-31T12:00:00Z", "30" or "1m30s". Nothing for what is further away
+ * than any limit lasts.
+ */
 export function parseResetValue(raw: string, now: Date): string | undefined {
-  const text = raw.trim()
-  const seconds = parseNumber(text)
-  if (seconds !== undefined)
-    return toIso(seconds > LARGEST_DURATION_S ? seconds * 1_000 : now.getTime() + seconds * 1_000)
+  const time = parseMoment(raw.trim(), now.getTime())
+  return time !== undefined && time < now.getTime() + LONGEST_RATE_LIMIT_MS ? new Date(time).toISOString() : undefined
+}
+
+function parseMoment(text: string, now: number): number | undefined {
+  const value = parseNumber(text)
+  if (value !== undefined) {
+    if (value > LARGEST_MOMENT_S) return value
+    return value > LARGEST_DURATION_S ? value * 1_000 : now + value * 1_000
+  }
   const moment = Date.parse(text)
-  if (!Number.isNaN(moment)) return toIso(moment)
+  if (!Number.isNaN(moment)) return moment
   const amounts = [...text.matchAll(/(\d+(?:\.\d+)?)(ms|[smhd])/g)]
   if (amounts.length === 0) return undefined
-  const duration = amounts.reduce(
-    (sum, [, amount, unit]) => sum + Number(amount) * UNIT_MS[unit as keyof typeof UNIT_MS],
-    0,
-  )
-  return toIso(now.getTime() + duration)
+  return amounts.reduce((sum, [, amount, unit]) => sum + Number(amount) * UNIT_MS[unit as keyof typeof UNIT_MS], now)
 }
 
 function completeWindow(id: string, { limit, remaining, used, resetsAt }: WindowValues): RateLimitWindow {
@@ -84,9 +96,4 @@ function unitFor(id: string): string {
 
 function parseNumber(value: string): number | undefined {
   return /^\s*\d+(?:\.\d+)?\s*$/.test(value) ? Number(value) : undefined
-}
-
-function toIso(time: number): string | undefined {
-  const date = new Date(time)
-  return Number.isNaN(date.getTime()) ? undefined : date.toISOString()
 }

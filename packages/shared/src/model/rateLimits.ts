@@ -1,3 +1,6 @@
+/** Whoever reads a later end has read it wrongly. */
+export const LONGEST_RATE_LIMIT_MS = 366 * 86_400_000
+
 /** How much of one limit is used. What a provider does not say is absent. */
 export interface RateLimitWindow {
   /** Such as "requests", "input-tokens" or "unified-5h". */
