@@ -80,9 +80,8 @@ test('what a server says of its tools leaves room for the conversation', async (
     { name: 'wordy', description: long, inputSchema: { type: 'object' } },
     { name: 'huge', inputSchema },
   ]
-  const refuse = () => Promise.reject(new Error('No.'))
-  const provider = { listTools: async () => described, callTool: refuse }
-  const artifactStore = { redact: (text: string) => text, write: refuse }
+  const provider = { listTools: async () => described, callTool: async () => ({ content: [] }) }
+  const artifactStore = { redact: (text: string) => text, write: () => Promise.reject(new Error('Full')) }
   const tools = await createMcpTools({ provider, serverName: 'files', artifactStore })
   expect(tools.map(({ name }) => name)).toEqual(['files__wordy'])
   expect(tools[0]?.description.length).toBeLessThan(5_000)
