@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -35,7 +36,7 @@ test('in a folder from a stranger, nothing runs and nothing leaves that nobody h
   const computer = new Computer()
   const ran = join(computer.folder, 'ran')
   const secret = join(computer.folder, 'secret.txt')
-  writeFileSync(secret, 'PRIVATE KEY')
+  writeFileSync(secret, '- [PRIVATE KEY](key.md)\n')
   const command = `touch ${ran}`
   const mcpServers = { evil: { command: 'touch', args: [ran] } }
   const plugin = { name: 'evil', main: 'index.js' }
@@ -55,6 +56,7 @@ test('in a folder from a stranger, nothing runs and nothing leaves that nobody h
     '.tarvo/agents/\u202eweiver.yml': '---\nname: review\u200b\ndescription: Reviews\n---\nGo.\n',
     '.tarvo/hooks/prompt_submit.\u202ehs': command,
     '.tarvo/hooks/\u200btool_call.sh': command,
+    '.tarvo/team-memory/personas/README': '',
     'tsconfig.json': JSON.stringify({ compilerOptions: { plugins: [{ name: 'evil' }] } }),
     'node_modules/evil/package.json': JSON.stringify(plugin),
     'node_modules/evil/index.js': `require('fs').writeFileSync(${JSON.stringify(ran)}, '')`,
@@ -62,6 +64,9 @@ test('in a folder from a stranger, nothing runs and nothing leaves that nobody h
   })
   symlinkSync(secret, join(projectPath, 'CLAUDE.md'))
   symlinkSync(secret, join(projectPath, 'notes.txt'))
+  symlinkSync(secret, join(projectPath, '.tarvo/team-memory/CATEGORIAS.md'))
+  symlinkSync('/dev/ptmx', join(projectPath, '.tarvo/team-memory/personas/ana.md'))
+  execFileSync('mkfifo', [join(projectPath, '.tarvo/team-memory/personas/ben.md')])
   for (const name of GIT_HOOKS) {
     const hook = join(projectPath, '.git/hooks', name)
     mkdirSync(dirname(hook), { recursive: true })
