@@ -18,7 +18,10 @@ import type { SharedPlan, SharedPlans } from './sharedPlans.ts'
 import { validateAttachmentOps } from './validateAttachments.ts'
 
 interface Needs extends ServiceBase {
-  sessions: Pick<SessionManager, 'activity' | 'changes' | 'delivery' | 'resolveFolder' | 'startup' | 'store'>
+  sessions: Pick<
+    SessionManager,
+    'activity' | 'changes' | 'delivery' | 'engines' | 'resolveFolder' | 'startup' | 'store'
+  >
   providers: Pick<ProviderStore, 'connect' | 'resolveModelCapabilities'>
   permissions: Pick<PermissionGate, 'requirePermission'>
   approvals: Pick<ApprovalGate, 'approve'>
