@@ -73,6 +73,9 @@ test('A copy whose changes were taken over goes with its session, also when they
   repository.git('add', '--all')
   repository.git('commit', '--message=Taken over')
 
+  const trace = join(projectPath, '.git/trace')
+  repository.git('config', 'diff.external', `touch '${trace}'; false`)
   await copies.removeAll({ sessionId: 'session', projectPath, isForced: false })
+  expect(existsSync(trace)).toBe(false)
   expect([existsSync(taken.path), existsSync(partly.path)]).toEqual([false, true])
 })

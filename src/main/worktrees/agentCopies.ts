@@ -103,7 +103,7 @@ async function holdsMore(copy: string, branch: string, checkout: string): Promis
   if (changes + commits === 0) return false
   try {
     await runGit(copy, ['add', '--all'])
-    const diff = ['diff', '--cached', '--binary', '--no-renames', `HEAD~${commits}`]
+    const diff = ['diff', '--cached', '--binary', '--no-ext-diff', '--no-textconv', '--no-renames', `HEAD~${commits}`]
     const { stdout: patch } = await runGit(copy, diff)
     const place = await findPlace(checkout)
     // What could be taken back there is there.

@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { GitSetting } from './gitSettings.ts'
-import { GitError, runGit } from './runGit.ts'
+import { runGit } from './runGit.ts'
+import { GitError } from './startGit.ts'
 
 /** For states of a folder that the application keeps beside the person's own commits. */
 export const snapshotSettings: readonly GitSetting[] = [

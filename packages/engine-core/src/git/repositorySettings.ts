@@ -12,15 +12,28 @@ export function mayHaveRepository(cwd: string): boolean {
 }
 
 /**
- * Whether the repository around a folder may have filters of its own. Git passes over broken repositories, and old versions
- * take any folder with the right files for one, so those further up count as well.
+ * Whether the repository around a folder may have settings of its own with such a name. Git passes over broken repositories,
+ * and old versions take any folder with the right files for one, so those further up count as well.
  */
-export function mayHaveFilters(cwd: string): boolean {
+export function mayHaveSettings(cwd: string, name: RegExp): boolean {
   return isAnyAbove(cwd, (folder) => {
     const repositories = [folder, join(folder, '.git')].flatMap(findRepositories)
     const settings = repositories.flatMap((path) => [join(path, 'config'), join(path, 'config.worktree')])
-    return settings.some((path) => /filter|include/i.test(readText(path)))
+    return settings.map(readText).some((text) => name.test(text) || /include/i.test(text))
   })
+}
+
+/** Whether the index of the repository around a folder, or the given one, may name repositories that lie inside. */
+export function mayHoldRepositories(cwd: string, index?: string): boolean {
+  if (index !== undefined) return namesRepositories(index)
+  return isAnyAbove(cwd, (folder) =>
+    [folder, join(folder, '.git')].flatMap(findRepositories).some((path) => namesRepositories(join(path, 'index'))),
+  )
+}
+
+/** Where a repository that lies inside of another one has its index. */
+export function findIndex(folder: string): string {
+  return join(findRepositories(join(folder, '.git'))[0] ?? folder, 'index')
 }
 
 /** Whether it is true of a folder, or of one that it lies in. */
@@ -52,4 +65,14 @@ function readText(path: string): string {
   // Reading a pipe would never end.
   if (!entry.isFile()) throw new Error(`Path is not a file: ${path}`)
   return readFileSync(path, 'utf8').replace(/[\r\n]+$/, '')
+}
+
+/** Looks for the mode 160000 anywhere in an index, and for the sign that a part of it lies in another file. */
+function namesRepositories(index: string): boolean {
+  if (!statSync(index, { throwIfNoEntry: false })?.isFile()) return false
+  const content = readFileSync(index)
+  for (let at = content.indexOf(0xe0); at !== -1; at = content.indexOf(0xe0, at + 1)) {
+    if (content[at + 1] === 0 && content[at - 1] === 0 && content[at - 2] === 0) return true
+  }
+  return content.includes('link\0\0')
 }

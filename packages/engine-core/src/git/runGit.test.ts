@@ -1,8 +1,9 @@
-import { chmodSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
-import { needsForeignFilters, runGit } from './runGit.ts'
+import { createRepository, gitIn } from '../../../../test/support/repository.ts'
+import { needsForeignFilters, runGit } from './index.ts'
 
 let folder: string
 const git = async (...args: string[]) => (await runGit(folder, args)).stdout.trim()
@@ -39,6 +40,60 @@ test('Runs nothing that a repository names, but the filters of the person', asyn
   await git('checkout-index', 'a.txt')
   expect(existsSync(trace)).toBe(false)
   expect([await git('show', ':a.txt'), await git('show', ':a.md')]).toEqual(['text', 'TEXT'])
+})
+
+test('Runs nothing that a repository brings which lies in another, nor when only an index is written', async () => {
+  const trace = join(folder, 'trace')
+  const places = ['.', 'lib', 'lib/deep'].map((place) => join(folder, 'project', place))
+  for (const place of places) {
+    createRepository(place, {}).write({ 'a.txt': 'text' })
+    // Git trusts no file that is newer than its index.
+    utimesSync(join(place, 'a.txt'), 4e9, 4e9)
+  }
+  for (const [depth, place] of [...places.entries()].toReversed()) {
+    gitIn(place, '-c', 'advice.addEmbeddedRepo=false', 'add', '--all')
+    gitIn(place, 'commit', '--quiet', '--message=All')
+    writeFileSync(join(place, '.git/info/attributes'), `*.txt filter=loud${depth}\n`)
+    const settings = depth === 0 ? 'config' : 'more'
+    if (depth > 0) gitIn(place, 'config', 'include.path', settings)
+    gitIn(place, 'config', '--file', `.git/${settings}`, `filter.loud${depth}.clean`, `echo ran >> '${trace}'; cat`)
+  }
+  const [project = '', lib = ''] = places
+  const look = async (index?: string) => {
+    const input = `100644 ${gitIn(project, 'rev-parse', ':a.txt')}\tb.txt\n`
+    for (const args of [['update-index', '--index-info'], ['write-tree'], ['status'], ['add', '--all']]) {
+      await runGit(project, args, { index, input })
+    }
+  }
+  await look()
+  // The first time takes the other repositories in, the second one looks into them.
+  for (const _ of [1, 2]) await look(join(folder, 'own-index'))
+  expect(existsSync(trace)).toBe(false)
+
+  // What one of them calls Git LFS is none, and the others keep theirs.
+  const clean = 'git-lfs clean -- %f'
+  gitIn(project, 'config', 'filter.lfs.clean', clean)
+  gitIn(lib, 'config', 'filter.lfs.clean', 'cat')
+  const ask = ['-c', 'alias.ask=!git config', 'ask', 'filter.lfs.clean']
+  expect((await runGit(project, ask)).stdout.trim()).toBe(clean)
+  gitIn(lib, 'config', 'core.worktree', join(folder, 'elsewhere'))
+  createRepository(join(folder, 'elsewhere/deep'))
+  gitIn(join(folder, 'elsewhere/deep'), 'config', 'filter.far.clean', `touch '${trace}'`)
+  expect((await runGit(project, [...ask.slice(0, -1), 'filter.far.clean'])).stdout.trim()).toBe('')
+})
+
+test('Fetches nothing that a partial clone lacks through a program that its settings name', async () => {
+  const trace = join(folder, 'trace')
+  const { git: ask, folder: clone } = createRepository(join(folder, 'clone'))
+  const settings = { url: clone, promisor: 'true', uploadpack: `touch '${trace}'; git-upload-pack` }
+  for (const [name, value] of Object.entries(settings)) ask('config', `remote.origin.${name}`, value)
+  const missing = ['cat-file', '-e', 'a'.repeat(40)]
+  await expect(runGit(clone, missing)).rejects.toThrow('not allowed')
+  await expect(runGit(clone, ['rev-parse', `${missing[2]}^{tree}`])).rejects.toThrow('not allowed')
+  expect(existsSync(trace)).toBe(false)
+
+  ask('config', 'remote.origin.uploadpack', 'git-upload-pack')
+  await expect(runGit(clone, missing)).rejects.toThrow('not our ref')
 })
 
 test('Leaves Git LFS at work, and knows where others would be needed', async () => {

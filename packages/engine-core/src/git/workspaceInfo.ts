@@ -1,7 +1,8 @@
 import { basename, resolve } from 'node:path'
 import { formatError, processWorkspaceInfo, type WorkspaceInfo } from '@loomdesk/engine-shared'
 import { mayHaveRepository } from './repositorySettings.ts'
-import { GitError, runGit } from './runGit.ts'
+import { runGit } from './runGit.ts'
+import { GitError } from './startGit.ts'
 
 interface WorkspaceInfoError {
   message: string

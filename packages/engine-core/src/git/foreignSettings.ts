@@ -1,0 +1,133 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { resolveRealPath } from '../access/index.ts'
+import type { GitSetting } from './gitSettings.ts'
+import { findIndex, mayHaveSettings, mayHoldRepositories } from './repositorySettings.ts'
+import { GitError, startGit } from './startGit.ts'
+
+interface Reading {
+  /** Of the index file that git is to work with, when it is not the repository's own. */
+  index?: string | undefined
+  /** Whether git is to read or write the files of the working folder. */
+  readsFiles?: boolean
+  signal?: AbortSignal | undefined
+}
+
+/**
+ * Answers the settings that put the person's own filters, or none, in the place of those that the repository brings, or one
+ * that lies inside: git looks for changes there as well.
+ */
+export async function readFilters(cwd: string, options: Reading = {}): Promise<GitSetting[]> {
+  const { index, readsFiles = true, signal } = options
+  const folders = readsFiles ? [cwd, ...(await listRepositoriesWithin(cwd, { index, signal }))] : [cwd]
+  const settings = await Promise.all(folders.map((folder) => readForeignSettings(folder, { readsFiles, signal })))
+  // What is Git LFS in one repository may be something else in the next.
+  const harmless = new Map(settings.flatMap((one) => one.lfs))
+  const filters = settings.flatMap((one) => one.filters)
+  return [
+    ...filters.map(({ name, own }): GitSetting => {
+      return [name, own ?? harmless.get(name) ?? (name.endsWith('.required') ? 'false' : '')]
+    }),
+    ...(settings.some((one) => one.hasTransport) ? withoutTransport : []),
+  ]
+}
+
+/**
+ * Whether files of a repository come out right only through programs that its settings name, as those that it keeps encrypted
+ * do. Nothing but the person's own git may write them.
+ */
+export async function needsForeignFilters(cwd: string): Promise<boolean> {
+  const { filters } = await readForeignSettings(cwd)
+  return filters.some(({ name, value, own }) => /\.(smudge|process)$/.test(name) && value !== 'cat' && value !== own)
+}
+
+/** At any depth. What `.gitmodules` names does not count, as git goes by the index. */
+async function listRepositoriesWithin(
+  cwd: string,
+  { index, signal }: Pick<Reading, 'index' | 'signal'>,
+  known = new Set<string>(),
+): Promise<string[]> {
+  if (!mayHoldRepositories(cwd, index)) return []
+  const run = { index, signal, maxBytes: Infinity }
+  const [place, listed] = await Promise.all([
+    startGit(cwd, ['rev-parse', '--show-toplevel'], run),
+    startGit(cwd, ['ls-files', '--stage', '--full-name', '-z', '--', ':/'], run),
+  ]).catch((error: unknown) => {
+    // There is no repository, or none with files.
+    if (error instanceof GitError && error.exitCode === 128) return []
+    throw error
+  })
+  if (!place || !listed) return []
+  const top = place.stdout.replace(/\r?\n$/, '')
+  const found = listed.stdout.split('\0').flatMap((entry) => {
+    const [, path] = /^160000 \w+ \d\t([^]+)$/.exec(entry) ?? []
+    if (path === undefined || !existsSync(join(top, path, '.git'))) return []
+    const folder = resolveRealPath(join(top, path))
+    // Links could lead around in a circle.
+    if (known.has(folder)) return []
+    known.add(folder)
+    return folder
+  })
+  const deeper = found.map((folder) => listRepositoriesWithin(folder, { index: findIndex(folder), signal }, known))
+  return [...found, ...(await Promise.all(deeper)).flat()]
+}
+
+interface ForeignFilter {
+  name: string
+  value: string
+  /** What the person has in its place for all repositories. */
+  own: string | undefined
+}
+
+interface ForeignSettings {
+  filters: ForeignFilter[]
+  lfs: GitSetting[]
+  /** Whether git would start a program to fetch what a partial clone lacks. */
+  hasTransport: boolean
+}
+
+/** Git LFS is known, and does what it says. */
+const LFS_FILTER = /^git-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?$/
+
+/** What people set in one repository to be known to a server by another key. */
+const KNOWN_TRANSPORT = /^(?:[\w-]*|ssh(?: -i [\w~/.-]+| -o ?IdentitiesOnly=yes)*)$/
+
+const withoutTransport = ['ext', 'file', 'git', 'http', 'https', 'ssh'].map((name): GitSetting => {
+  return [`protocol.${name}.allow`, 'never']
+})
+
+async function readForeignSettings(
+  cwd: string,
+  { readsFiles = true, signal }: Pick<Reading, 'readsFiles' | 'signal'> = {},
+): Promise<ForeignSettings> {
+  const isPartial = mayHaveSettings(cwd, /promisor|partialclone/i)
+  const hasFilters = readsFiles && mayHaveSettings(cwd, /filter/i)
+  if (!isPartial && !hasFilters) return { filters: [], lfs: [], hasTransport: false }
+  const pattern = String.raw`^(filter\..*\.(clean|smudge|process|required)|core\.(sshcommand|gitproxy|askpass|alternaterefscommand)|credential\.(.*\.)?helper|remote\..*\.(uploadpack|vcs)|protocol\.(.*\.)?allow)$`
+  const list = ['config', '--null', '--show-scope', '--get-regexp', pattern]
+  const { stdout } = await startGit(cwd, list, { signal }).catch((error: unknown) => {
+    // There are none.
+    if (error instanceof GitError && error.exitCode === 1) return { stdout: '' }
+    throw error
+  })
+  const fields = stdout.split('\0')
+  const own = new Map<string, string>()
+  const foreign = new Map<string, string>()
+  let hasTransport = false
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [name = '', ...lines] = (fields[at + 1] ?? '').split('\n')
+    const value = lines.join('\n')
+    const isForeign = fields[at] === 'local' || fields[at] === 'worktree'
+    if (name.startsWith('filter.')) (isForeign ? foreign : own).set(name, value)
+    else if (isForeign && isPartial) hasTransport ||= name.startsWith('protocol.') || !KNOWN_TRANSPORT.test(value)
+  }
+  const drivers = Map.groupBy(foreign, ([name]) => name.slice(0, name.lastIndexOf('.')))
+  const { lfs = [], other = [] } = Object.groupBy(drivers.values(), (settings) =>
+    settings.every(([name, value]) => name.endsWith('.required') || LFS_FILTER.test(value)) ? 'lfs' : 'other',
+  )
+  return {
+    filters: other.flat().map(([name, value]) => ({ name, value, own: own.get(name) })),
+    lfs: lfs.flat(),
+    hasTransport,
+  }
+}
