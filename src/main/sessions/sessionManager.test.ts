@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, globSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, globSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
@@ -101,6 +101,26 @@ describe('A message', () => {
     expect(readFileSync(file, 'utf8')).toBe('two')
     expect(events.filter(({ kind }) => kind === 'approval-requested')).toHaveLength(1)
   })
+})
+
+test('a damaged conversation is named for as long as its file lies there, whatever follows it', async () => {
+  const { dataDir, server, project, start, restart } = await prepareWorld()
+  server.play(['One.', 'Two.'])
+  const run = await start()
+  const { id: sessionId } = run.create(project)
+  await run.sessions.delivery.send({ sessionId, text: 'first' })
+  await run.event(isTurnEnd)
+  const path = join(dataDir, 'sessions', sessionId, `${sessionId}.messages.json`)
+  const next = await restart(run)
+  truncateSync(path, 100)
+  const damagedPaths = [`${path}.corrupt-0`]
+  await expect(next.sessions.readSnapshot(sessionId)).rejects.toThrow(damagedPaths[0])
+  await expect(next.sessions.readSnapshot(sessionId)).resolves.toMatchObject({ damagedPaths, messages: [] })
+
+  await next.sessions.delivery.send({ sessionId, text: 'second' })
+  await next.event(isTurnEnd)
+  const snapshot = await (await restart(next)).sessions.readSnapshot(sessionId)
+  expect(snapshot).toMatchObject({ damagedPaths, messages: [{}, {}] })
 })
 
 test('a session whose process was killed at work is listed as interrupted, and answers', async () => {

@@ -36,10 +36,12 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
   const { state, recovery, pendingApproval, archived } = session
   const queue = listQueue(needs, sessionId)
   const requests = needs.approvals.requests.list(sessionId)
+  const damagedPaths = needs.transcripts.listDamaged(sessionId)
   const turn = needs.turns.get(sessionId)
   return {
     session,
     isFolderGone,
+    ...(damagedPaths.length > 0 && { damagedPaths }),
     messages,
     turns: readIfPossible(needs, sessionId, () => needs.turnLog.read(sessionId)),
     notices: readIfPossible(needs, sessionId, () =>

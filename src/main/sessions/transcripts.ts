@@ -8,6 +8,7 @@ import {
 } from '@loomdesk/engine-shared'
 import { stripInternalUserNotes } from '../../shared/internalUserNotes.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
+import { listFolder } from './durableRecord.ts'
 import { decompressTranscript, isCompressed } from './sessionFolders.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
@@ -43,6 +44,13 @@ export class Transcripts {
       return engine.engine.readMessages(sessionId)
     })
     return toReadableMessages(messages)
+  }
+
+  /** What could not be read of a conversation stays beside it until somebody removes it. */
+  listDamaged(sessionId: string): string[] {
+    const folder = join(this.#needs.dataDir, 'sessions', sessionId)
+    const names = listFolder(folder).filter((name) => name.startsWith(`${sessionId}.messages.json.corrupt-`))
+    return names.map((name) => join(folder, name))
   }
 }
 

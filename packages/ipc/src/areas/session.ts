@@ -182,6 +182,8 @@ export interface SessionSnapshot {
   session: SessionSummary
   /** The folder that its agent works in is no longer there. */
   isFolderGone: boolean
+  /** Files with earlier parts of the conversation, which were damaged. It has begun anew since. */
+  damagedPaths?: string[]
   messages: ProviderMessage[]
   turns: TurnStamp[]
   /** What has ended outside of any turn, oldest first. */
