@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { realpathSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import { prepareCommand, prepareProcessLaunch, resolveRealPath, type SandboxMode } from '@loomdesk/engine-core'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
@@ -16,6 +17,7 @@ import { remoteJobFolder } from './remoteScripts.ts'
 import { redactBackgroundText } from './redactBackgroundText.ts'
 
 const CHECK_MS = 1_000
+const LOCK_CHECK_MS = 1_000
 
 /** What is told of a job's output together with its end. */
 const BACKGROUND_LOG_TAIL_BYTES = 4_000
@@ -222,13 +224,18 @@ export class BackgroundJobService {
     return redactBackgroundText(text, this.#needs.listSecrets())
   }
 
-  /** Takes up the jobs that an earlier run of the application has begun. */
-  reconcile(): void {
+  /** Takes up the jobs that an earlier run of the application has begun, as soon as their database can be read. */
+  async reconcile(): Promise<void> {
+    while (this.store.isLocked()) {
+      await delay(LOCK_CHECK_MS, undefined, { ref: false })
+      if (this.#isClosed) return
+    }
     for (const job of this.store.listAll(false)) if (isJob(job)) this.#follow(job)
   }
 
   /** Removes the output of jobs that have ended long ago. */
   cleanup(): void {
+    if (this.#isClosed) return
     const oldest = this.#needs.now() - OUTPUT_GRACE_MS
     for (const jobId of this.#local.listFolders()) {
       const job = this.store.get(jobId)
@@ -372,8 +379,9 @@ export class BackgroundJobService {
       stdoutTail: this.#readTail(stored),
       error: error === undefined ? undefined : this.redact(error),
     }
-    this.#unfollow(record.jobId)
+    // Until that is stored, the job is looked at again.
     const event = this.store.finalizeIfVersion(finished, stored.version, describeCompletion(finished))
+    this.#unfollow(record.jobId)
     if (!event) return
     this.#announce({ ...finished, version: stored.version + 1 })
     // Whatever stays there is small.

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import {
   inTransaction,
+  isSqliteBusyError,
   isSqliteDamageError,
   loadSqliteDb,
   setDamagedDbAside,
@@ -45,6 +46,19 @@ export class BackgroundJobStore {
   getDb(): SqliteDb {
     this.#db ??= this.#open()
     return this.#db
+  }
+
+  /** Whether another program keeps the database locked. Answers at once, where all else here waits for seconds. */
+  isLocked(): boolean {
+    const db = loadSqliteDb(this.#path, { patienceMs: 0 })
+    try {
+      inTransaction(db, () => {})
+      return false
+    } catch (error) {
+      return isSqliteBusyError(error)
+    } finally {
+      db.close()
+    }
   }
 
   close(): void {

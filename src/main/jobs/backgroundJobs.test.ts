@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describeToolCall } from '@loomdesk/engine-shared'
+import { loadSqliteDb } from '@loomdesk/engine-shared/db'
 import { processExists } from '@loomdesk/engine-shared/storage'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import type { BackgroundJobRecord } from './backgroundJob.ts'
 import { BackgroundJobService } from './backgroundJobService.ts'
@@ -52,7 +53,7 @@ test('a job outlives the application, without a gap in its log, and all of it en
   jobs.close()
 
   const next = open()
-  next.reconcile()
+  await next.reconcile()
   await expect.poll(() => readTicks(next)).toContain('tick 20\n')
   const lines = readTicks(next).trimEnd().split('\n')
   expect(lines).toEqual(lines.map((_, index) => `tick ${index + 1}`))
@@ -62,6 +63,32 @@ test('a job outlives the application, without a gap in its log, and all of it en
   expect(await next.cancelForSession(jobId, 'chat')).toMatchObject({ status: 'cancelled', error: 'cancelled by user' })
   expect(processExists(pid)).toBe(false)
   expect(emitted.filter(({ status }) => status === 'cancelled')).toHaveLength(1)
+})
+
+test('a job that ends while another program keeps the database locked is told all the same', async () => {
+  const { open, run, root, dataDir } = openWorld()
+  const jobs = open()
+  const command = 'until [ -e go ]; do sleep 0.02; done'
+  const [first, second] = [run(jobs, command), run(jobs, command)]
+  jobs.close()
+  const other = loadSqliteDb(join(dataDir, 'background-jobs', 'background-jobs.db'))
+  other.exec('BEGIN EXCLUSIVE')
+  const next = open()
+  const startedAt = performance.now()
+  const reconciled = next.reconcile()
+  // The window would stand still meanwhile.
+  expect(performance.now() - startedAt).toBeLessThan(2_000)
+  other.exec('COMMIT')
+  await reconciled
+
+  const finalize = vi.spyOn(next.store, 'finalizeIfVersion').mockImplementationOnce(() => {
+    throw new Error('database is locked')
+  })
+  writeFileSync(join(root, 'go'), '')
+  for (const { jobId } of [first, second]) {
+    expect(await next.waitForSession(jobId, 'chat', 60_000)).toMatchObject({ status: 'passed' })
+  }
+  expect(finalize).toHaveBeenCalledTimes(3)
 })
 
 test.each(['while the application runs', 'while it is closed'])(
@@ -80,7 +107,7 @@ test.each(['while the application runs', 'while it is closed'])(
     process.kill(worker, 'SIGKILL')
     await expect.poll(() => processExists(job)).toBe(false)
     const next = isClosed ? open() : jobs
-    next.reconcile()
+    await next.reconcile()
     expect(await next.waitForSession(jobId, 'chat', 60_000)).toMatchObject(
       isClosed
         ? { status: 'unknown', error: 'background worker is no longer running' }

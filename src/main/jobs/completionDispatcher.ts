@@ -28,6 +28,25 @@ export class BackgroundJobDispatcher {
   /** Call it at the start and whenever a job has ended. */
   drain(): void {
     if (this.#isStopped) return
+    try {
+      this.#deliverAll()
+      // One has failed, or a process was killed while it delivered.
+      if (!this.#needs.store.hasUndeliveredCompletions()) return
+    } catch (error) {
+      this.#needs.log.warn({ err: error }, 'The ends of background jobs cannot be read')
+    }
+    this.#retry ??= setTimeout(() => {
+      this.#retry = undefined
+      this.drain()
+    }, RETRY_MS).unref()
+  }
+
+  stop(): void {
+    this.#isStopped = true
+    clearTimeout(this.#retry)
+  }
+
+  #deliverAll(): void {
     const { store, log } = this.#needs
     for (let event = store.claimCompletion(); event; event = store.claimCompletion()) {
       try {
@@ -42,19 +61,5 @@ export class BackgroundJobDispatcher {
         }
       }
     }
-    // It has failed, or a process was killed while it delivered.
-    if (store.hasUndeliveredCompletions()) this.#tryLater()
-  }
-
-  stop(): void {
-    this.#isStopped = true
-    clearTimeout(this.#retry)
-  }
-
-  #tryLater(): void {
-    this.#retry ??= setTimeout(() => {
-      this.#retry = undefined
-      this.drain()
-    }, RETRY_MS).unref()
   }
 }

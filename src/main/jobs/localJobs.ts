@@ -95,7 +95,10 @@ export class LocalJobs {
     return seen.pid !== undefined && seen.looks < STALE_AFTER_LOOKS && processExists(seen.pid)
   }
 
-  /** Call it when the job may no longer be at work. Answers how it has ended, as soon as nothing of it runs any more. */
+  /**
+   * Call it when the job may no longer be at work. Answers how it has ended, as soon as nothing of it runs any more, until it
+   * is forgotten.
+   */
   async check(job: BackgroundJobRecord): Promise<JobEnd | undefined> {
     const { jobId, pid } = job
     const heartbeat = this.#readHeartbeat(jobId)
@@ -111,7 +114,6 @@ export class LocalJobs {
 
     const end = this.#readEnd(jobId)
     if (!end) await endRuns([worker, heartbeat?.job])
-    this.forget(jobId)
     if (end) return end
     if (existsSync(jobFiles(this.getFolder(jobId)).cancel)) return CANCELLED
     if (exit) return exit

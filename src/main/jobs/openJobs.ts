@@ -48,6 +48,13 @@ export function openJobs({ sessions, approvals, listSecrets, resolveRemoteHost, 
     })
 
   let cleaning: NodeJS.Timeout | undefined
+  const cleanUp = () => {
+    try {
+      jobs.cleanup()
+    } catch (error) {
+      log.warn({ err: error }, 'The output of old background jobs could not be removed')
+    }
+  }
   const channels = serve(backgroundJobChannels, {
     'backgroundJob:start': async ({ sessionId, ...job }) => {
       const facts = describeToolCall(
@@ -92,10 +99,9 @@ export function openJobs({ sessions, approvals, listSecrets, resolveRemoteHost, 
     channels,
     sessionModule,
     async start(): Promise<void> {
-      jobs.reconcile()
-      jobs.cleanup()
-      cleaning = setInterval(() => jobs.cleanup(), CLEANUP_MS).unref()
-      await notices.start()
+      cleaning = setInterval(cleanUp, CLEANUP_MS).unref()
+      await Promise.all([notices.start(), jobs.reconcile()])
+      cleanUp()
       dispatcher.drain()
     },
     dispose(): void {

@@ -63,7 +63,7 @@ test.skipIf(!hasRemotePrograms)(
 
     await reconnect()
     const next = open()
-    next.reconcile()
+    await next.reconcile()
     writeFileSync(file('go'), '')
     expect(await next.waitForSession(jobId, 'chat', 120_000)).toMatchObject({ status: 'passed' })
     const ticks = readTicks(next, jobId)
@@ -102,7 +102,7 @@ test.skipIf(!hasRemotePrograms)(
     jobs.close()
     await reconnect()
     const next = open()
-    next.reconcile()
+    await next.reconcile()
     expect(await next.waitForSession(jobId, 'chat', 120_000)).toMatchObject({ status: 'cancelled' })
     run('sleep 1000', {}, next)
     disconnect()
