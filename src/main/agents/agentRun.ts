@@ -23,8 +23,9 @@ export interface AgentJob {
   task: string
   /** The best first. The others take over where it fails. */
   models: readonly WantedModel[]
-  /** Where the parent works. */
-  folder: string
+  parentFolder: string
+  /** The folders of which the agent has a copy. */
+  originals: readonly string[]
   /** What is different for this agent, whatever its model. */
   config: Partial<SessionConfig>
   signal: AbortSignal
@@ -71,10 +72,11 @@ export async function runAgent({ engine, providers, failures }: Needs, job: Agen
 
   /** A system prompt that names the parent's model or folder would mislead an agent that has others. */
   function describePlace({ modelId, providerId, connection }: ChosenModel): Pick<SessionConfig, 'systemPrompt'> {
-    const { cwd = job.folder } = job.config
-    if (connection.providerId === undefined && cwd === job.folder) return {}
+    const { originals, parentFolder } = job
+    const { cwd = parentFolder } = job.config
+    if (connection.providerId === undefined && cwd === parentFolder) return {}
     const model = `${modelId} (${providers.requireRecord(providerId).type})`
-    return { systemPrompt: buildSystemPrompt({ os: process.platform, cwd, model }) }
+    return { systemPrompt: buildSystemPrompt({ os: process.platform, cwd, originals, model }) }
   }
 
   async function runOn(chosen: ChosenModel): Promise<TurnEnd> {

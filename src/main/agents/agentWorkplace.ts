@@ -17,7 +17,7 @@ export interface AgentScope {
 
 export interface AgentWorkplacesNeeds {
   sessions: Pick<SessionManager, 'resolveFolder'>
-  approvals: Pick<ApprovalGate, 'buildSessionScope' | 'limitAgent'>
+  approvals: Pick<ApprovalGate, 'buildSessionScope' | 'limitAgent' | 'listOriginals'>
   agentCopies: {
     create(sessionId: string): Promise<AgentCopy>
     finish(copy: AgentCopy): Promise<string | undefined>
@@ -25,7 +25,9 @@ export interface AgentWorkplacesNeeds {
 }
 
 export interface AgentWorkplace {
-  folder: string
+  parentFolder: string
+  /** Of which the agent has a copy. */
+  originals: readonly string[]
   config: Pick<SessionConfig, 'cwd' | 'executorOptions' | 'limitTools'>
   /** Call it when nothing of the agent runs any more. Answers what it has left in a copy. */
   leave(): Promise<TaskSummary['copy']>
@@ -49,14 +51,16 @@ export class AgentWorkplaces {
     if (isolatedWorktree && shared) throw new Error('You work in a copy already, which your agents share with you.')
     const copy = isolatedWorktree ? await agentCopies.create(root) : undefined
     const copied = copy?.folder ?? shared
-    const folder = copied ?? sessions.resolveFolder(root)
+    const parentFolder = shared ?? sessions.resolveFolder(root)
+    const folder = copied ?? parentFolder
     if (copied) this.#folders.set(sessionId, copied)
     const endLimits = approvals.limitAgent(sessionId, parentSessionId, {
       folders: copy && { workspaceRoot: copy.folder, worktreePath: copy.path },
       narrow: narrowScope && ((parent) => narrowScope(parent, folder)),
     })
     return {
-      folder,
+      parentFolder,
+      originals: approvals.listOriginals(sessionId),
       config: {
         cwd: folder,
         executorOptions: { scope: () => approvals.buildSessionScope(sessionId) },

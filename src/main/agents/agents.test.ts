@@ -180,6 +180,8 @@ test('an agent with a copy of the folder leaves the folder alone, and says where
   expect(readdirSync(folder)).toContain('b.txt')
   expect(changes).toContain('a.txt')
   expect(JSON.stringify(await invoke('session:readMessages', { sessionId }))).toContain(branch)
+  const place = `Working directory: ${folder}\\n- That is a copy of ${project}`
+  expect(world.asked().some(({ body }) => JSON.stringify(body).includes(place))).toBe(true)
 })
 
 test('agents that have spent the limit of their chat ask no further, and the chat says why', async () => {

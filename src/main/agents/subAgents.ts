@@ -215,7 +215,7 @@ export class SubAgents {
     const { sessionId: parentSessionId, agentId, runId = agentId, signal } = context
     const root = findRootSession(parentSessionId)
     const sessionId = makeSubSessionId(root, taskId)
-    const { folder, config, leave } = await this.#workplaces.open(sessionId, parentSessionId, order)
+    const { config, leave, ...place } = await this.#workplaces.open(sessionId, parentSessionId, order)
     const stopFollowing = engine.subscribe((event) => this.#follow(root, taskId, event), { sessionId })
     let end: AgentEnd | undefined
     try {
@@ -229,7 +229,7 @@ export class SubAgents {
           name: order.agentName ?? makeTitle(order),
           task: order.task,
           models: order.models,
-          folder,
+          ...place,
           config: {
             ...order.config,
             ...config,

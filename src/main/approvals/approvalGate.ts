@@ -19,6 +19,7 @@ import { PermissionAudit } from './permissionAudit.ts'
 import { QuestionService } from './questionService.ts'
 import { AccessScopes, type MemoryFolders } from './accessScopes.ts'
 import { guardRules, type SessionFolders } from './guardRules.ts'
+import { listOriginals } from './holdInCopy.ts'
 
 /** What the gate needs to know of a chat session. */
 export interface GatedSession extends SessionFolders {
@@ -137,6 +138,11 @@ export class ApprovalGate {
   /** Where an agent works that has a copy of its chat's folder, or shares one. */
   findCopy(sessionId: string): string | undefined {
     return this.#agents.get(sessionId)?.folders?.workspaceRoot
+  }
+
+  /** The folders of which an agent has a copy, the nearest first. It may read them. */
+  listOriginals(sessionId: string): string[] {
+    return listOriginals(this.#getSession(sessionId))
   }
 
   /** For a session whose mode was changed: decides what is open as that mode does. */

@@ -32,7 +32,10 @@ export interface SessionServices extends Pick<
   /** Without them, messages take no files along, and the agent cannot find a pasted picture again. */
   attachments?: MessageAttachments
 
-  approvals: Pick<ApprovalGate, 'buildSessionScope' | 'followMode' | 'invalidatePendingApprovals' | 'requests'>
+  approvals: Pick<
+    ApprovalGate,
+    'buildSessionScope' | 'followMode' | 'invalidatePendingApprovals' | 'listOriginals' | 'requests'
+  >
 
   /** All that take part in the life of the sessions. */
   modules: readonly SessionModule[]

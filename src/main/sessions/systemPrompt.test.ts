@@ -16,5 +16,8 @@ test('sessions differ only in the environment at the end, so providers keep the 
   ]) {
     expect(common).toContain(section)
   }
+  const inCopy = buildSystemPrompt({ os: 'linux', cwd: '/copy', originals: ['/a', '/b'], model: 'small (ollama)' })
+  expect(inCopy.startsWith(common)).toBe(true)
+  expect(inCopy).toContain('- Working directory: /copy\n- That is a copy of /a, itself a copy of /b. It lacks')
   expect(one).not.toMatch(/vs code|visual studio code|\bIDE\b/i)
 })

@@ -3,6 +3,8 @@ export interface SystemPromptFacts {
   os: string
   /** Where the agent works. */
   cwd: string
+  /** The folders of which that is a copy, the nearest first. */
+  originals?: readonly string[]
   /** Where there is one. */
   gitBranch?: string
   /** Names the model and who serves it. */
@@ -13,16 +15,22 @@ export interface SystemPromptFacts {
  * Writes the system prompt of a session. What every session has in common stands first and never depends on the folder
  * or the model, so that providers find the beginning of the prompt in their cache.
  */
-export function buildSystemPrompt({ os, cwd, gitBranch, model }: SystemPromptFacts): string {
+export function buildSystemPrompt({ os, cwd, originals = [], gitBranch, model }: SystemPromptFacts): string {
   const sections = [IDENTITY, AUTONOMY, CARE, COMMANDS, MODEL, ANSWERS]
   const environment = [
     'Environment:',
     `- OS: ${os}`,
     `- Working directory: ${cwd}`,
+    ...(originals.length === 0 ? [] : [`- ${describeCopy(originals)}`]),
     ...(gitBranch === undefined ? [] : [`- Git branch: ${gitBranch}`]),
     `- Model: ${model}`,
   ]
   return [...sections, environment.join('\n')].join('\n\n')
+}
+
+/** A link to installed packages would be committed, and put in their place when the work goes back. */
+function describeCopy(originals: readonly string[]): string {
+  return `That is a copy of ${originals.join(', itself a copy of ')}. It lacks what git ignores, such as installed packages, build results and local settings. You may read there. Install what you need in your copy, or copy it, but never link to it.`
 }
 
 const IDENTITY = `You are loomdesk, a software engineer who works in the user's project through tools. You run inside a native desktop application on the user's own machine: there is no cloud service between you and their files.`

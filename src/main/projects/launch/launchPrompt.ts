@@ -10,6 +10,8 @@ export interface PlanLaunch {
   isAutonomous: boolean
   /** The copy of the project in which the agent works. */
   worktreePath?: string | undefined
+  /** Files that the tasks name and the copy lacks, where they lie in the project. */
+  missingFiles?: readonly string[] | undefined
   /** The copy does not hold all that others have published. */
   isBehind?: boolean | undefined
   /** To agree on the plan with the person, and build nothing yet. */
@@ -20,7 +22,7 @@ export interface PlanLaunch {
 
 /** What an agent has to know to begin with a project's plan, or to go on where somebody else has left it. */
 export function buildPlanLaunchPrompt(launch: PlanLaunch): string {
-  const { project, plan, worktreePath, isRefining = false } = launch
+  const { project, plan, worktreePath, missingFiles = [], isRefining = false } = launch
   const names = `el plan «${plan.title}» del proyecto «${project.title}»`
   const tasks = planTree(launch.items).flatMap(({ item }) => (item.type === 'milestone' ? [] : [item]))
   return [
@@ -34,6 +36,8 @@ export function buildPlanLaunchPrompt(launch: PlanLaunch): string {
     launch.isBehind &&
       'A tu copia le falta parte de lo publicado. Antes de nada, trae la rama del remoto y únela a la tuya, si aún existe.',
     ['## Tareas del plan', ...tasks.map(describeTask)].join('\n\n'),
+    missingFiles.length > 0 &&
+      `Estos archivos de las tareas no están en tu copia, porque no tienen commit. Léelos en el proyecto:\n${missingFiles.map((path) => `- ${path}`).join('\n')}`,
     tasks.length === 0 && 'Todavía no tiene ninguna.',
     'Lee el plan con plan_get y cámbialo con plan_update.',
     ...(isRefining ? [] : describeWork(launch)),

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { connectWindow } from '../../../../test/support/connectWindow.ts'
@@ -100,8 +100,9 @@ async function createPlan({ invoke, folder: repoPath }: Awaited<ReturnType<typeo
   const ofPlan = { projectId: plan.projectId, sessionId: plan.planId }
   await invoke('session:projectCreate', { ...ofPlan, title: 'Mend the checkout' })
   const task = { op: 'add', status: 'pending', type: 'task' } as const
+  writeFileSync(join(repoPath, 'brief.md'), 'Not committed.')
   const ops = [
-    { id: 'form', title: 'Show the form', ...task },
+    { id: 'form', title: 'Show the form', attachments: ['a.txt', 'brief.md'], ...task },
     { id: 'pay', title: 'Take the money', ...task },
   ]
   await invoke('session:planUserEdit', { ...ofPlan, ops })
@@ -134,6 +135,8 @@ test('one agent works on a plan in a copy, and another goes on there after it wi
     const answer = await invoke('session:projectPlans', { projectId })
     return answer.ok ? answer.plans[0] : undefined
   }
+  const told = JSON.stringify(ana.server.requests[0]?.body)
+  expect([told.includes(join(ana.folder, 'brief.md')), told.includes(join(ana.folder, 'a.txt'))]).toEqual([true, false])
   // What is done goes out before the application ends.
   await ana.closeLaunches()
   expect(await readPlan()).toMatchObject({ phase: 'desarrollando', remote: 'origin' })

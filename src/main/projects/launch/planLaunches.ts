@@ -1,8 +1,10 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { GitError, listExecutionEnvironments, runGit } from '@loomdesk/engine-core'
+import { isPathInside } from '@loomdesk/engine-shared'
 import { withFileLock } from '@loomdesk/engine-shared/storage'
 import { type ChannelAnswer, type ChannelRequest, localizedError } from '@loomdesk/ipc'
+import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 import type { ProjectFailure, ProjectPlan } from '@loomdesk/ipc/areas/project'
 import { writeInternalUserNote } from '../../../shared/internalUserNotes.ts'
 import { isBranchOfPlan, namePlanBranch } from '../../../shared/plans/planBranch.ts'
@@ -73,12 +75,14 @@ export class PlanLaunches {
       this.#needs.broadcast({ kind: 'plans-updated', payload: { projectId } })
     }
     const { worktreePath } = session
+    const { items } = planStore.getPlan(planId)
     const prompt = buildPlanLaunchPrompt({
       project: project.project,
       plan,
-      items: planStore.getPlan(planId).items,
+      items,
       isAutonomous: autonomo,
       worktreePath,
+      missingFiles: findMissingFiles(items, session),
       isRefining: refinar,
       isBehind: worktreePath !== undefined && !(await holdsCommit(worktreePath, plan.lastPushedCommit)),
       maxSubagents: providers.getModelMaxSubagents(session.providerId ?? '', session.modelId ?? ''),
@@ -167,6 +171,15 @@ export class PlanLaunches {
 async function findBranch(projectPath: string, { id, title, branch }: ProjectPlan): Promise<string> {
   const known = branch ? [branch] : await gitService.listBranches(projectPath)
   return known.find((name) => isBranchOfPlan(name, id)) ?? namePlanBranch(title, id)
+}
+
+/** Attached files that were never committed. They are in the project alone. */
+function findMissingFiles(items: readonly PlanItem[], { projectPath, workspaceRoot }: SessionRecord): string[] {
+  const attached = new Set(items.flatMap(({ attachments = [] }) => attachments))
+  return [...attached]
+    .filter((path) => !existsSync(join(workspaceRoot, path)))
+    .map((path) => join(projectPath, path))
+    .filter((path) => isPathInside(projectPath, path) && existsSync(path))
 }
 
 /** Whether the copy has what others have published. */
