@@ -50,12 +50,17 @@ export const storedProviders = setting('providers', { schema: z.array(z.unknown(
 
 /** Reads the setting. A provider of a type that this build does not know is left out. */
 export function parseProviders(stored: readonly unknown[]): ProviderRecord[] {
-  const aliases: string[] = []
+  const aliases = listAliases(stored)
   return stored.filter(isKnownProvider).map((provider) => {
     const alias = provider.alias?.trim() ? provider.alias : suggestProviderAlias(provider.name, aliases)
     aliases.push(alias)
     return { ...provider, authMode: provider.authMode || 'api-key', alias }
   })
+}
+
+/** Also of those that this build does not know: the next one shows them all. */
+export function listAliases(stored: readonly unknown[]): string[] {
+  return stored.flatMap((provider) => (isRecord(provider) && typeof provider.alias === 'string' ? provider.alias : []))
 }
 
 export function isKnownProvider(value: unknown): value is StoredProvider {

@@ -22,6 +22,7 @@ import { checkAlias, suggestProviderAlias } from './providerAlias.ts'
 import { findService, getDefaultBaseUrl, nameService } from './modelServices.ts'
 import {
   isKnownProvider,
+  listAliases,
   parseProviders,
   type ProviderInput,
   type ProviderRecord,
@@ -112,9 +113,9 @@ export class ProviderStore {
   async upsertProvider(input: ProviderInput): Promise<ProviderSummary> {
     const apiKey = input.apiKey?.trim()
     checkApiKey(apiKey)
-    const saved = await this.#update(async (records) => {
+    const saved = await this.#update(async (records, unknown) => {
       const existing = input.id === undefined ? undefined : findRecord(records, input.id)
-      const record = buildRecord(input, existing, records)
+      const record = buildRecord(input, existing, [...records, ...unknown])
       // Inside the lock, so that an edit that is refused changes no key.
       if (apiKey) await this.#secrets.set(apiKeySecretId(record.id), apiKey)
       else if (apiKey === '') await this.#secrets.delete(apiKeySecretId(record.id))
@@ -217,14 +218,18 @@ export class ProviderStore {
 
   /** Every change of the records goes through here, and starts from what they are at that moment. */
   async #update<Result>(
-    change: (records: readonly ProviderRecord[]) => [ProviderRecord[], Result] | Promise<[ProviderRecord[], Result]>,
+    change: (
+      records: readonly ProviderRecord[],
+      unknown: readonly unknown[],
+    ) => [ProviderRecord[], Result] | Promise<[ProviderRecord[], Result]>,
   ): Promise<Result> {
     const outcome = Promise.withResolvers<Result>()
     await this.#config.change(storedProviders, async (stored) => {
-      const [records, result] = await change(parseProviders(stored))
-      outcome.resolve(result)
       // Those of a newer build stay for it.
-      return [...records, ...stored.filter((provider) => !isKnownProvider(provider))]
+      const unknown = stored.filter((provider) => !isKnownProvider(provider))
+      const [records, result] = await change(parseProviders(stored), unknown)
+      outcome.resolve(result)
+      return [...records, ...unknown]
     })
     return outcome.promise
   }
@@ -246,12 +251,12 @@ function isWindow(value: unknown): value is number {
 function buildRecord(
   input: ProviderInput,
   existing: ProviderRecord | undefined,
-  all: readonly ProviderRecord[],
+  all: readonly unknown[],
 ): ProviderRecord {
   const { type, name, defaultMode = existing?.defaultMode, catalogId = existing?.catalogId } = input
   const baseUrl = input.baseUrl?.trim() || (existing && catalogId && getDefaultBaseUrl(catalogId)) || undefined
   checkAddress(baseUrl)
-  const others = all.filter((record) => record !== existing).map(({ alias }) => alias)
+  const others = listAliases(all.filter((record) => record !== existing))
   return {
     ...existing,
     id: existing?.id ?? randomUUID(),

@@ -182,26 +182,28 @@ test('a key that cannot be read leaves the others usable and can be entered agai
   expect(() => providers.connect({ providerId: first.id, modelId: 'm' })).toThrow('cannot be decrypted')
 })
 
-test('records of other versions are read: unknown kinds are left out, and missing tags are made', async () => {
+test('records of other versions are read: unknown kinds are left out, and missing tags are made, none of them twice', async () => {
   const { config, invoke, providers } = openTestProviders()
   const claude = { type: 'anthropic', name: 'Claude', later: { kept: true } }
-  const stored = [{ ...claude, id: 'a' }, { ...claude, id: 'b' }, { id: 'c', type: 'retired', name: 'Old' }, null]
+  const unknown = { id: 'c', type: 'future', name: 'Claude', alias: 'clau1' }
+  const stored = [{ ...claude, id: 'a' }, { ...claude, id: 'b' }, unknown, null]
   await config.set(storedProviders, stored)
   const expected = [
-    { id: 'a', alias: 'clau1', authMode: 'api-key' },
-    { id: 'b', alias: 'clau2', authMode: 'api-key' },
+    { id: 'a', alias: 'clau2', authMode: 'api-key' },
+    { id: 'b', alias: 'clau3', authMode: 'api-key' },
   ]
   expect(await invoke('provider:list')).toMatchObject(expected)
   // Another order would give them other tags, had the first write not stored them.
   await providers.deleteProvider('a')
   expect(await invoke('provider:upsert', { id: 'b', type: 'anthropic', name: 'Mine' })).not.toHaveProperty('later')
-  expect(providers.listProviders()).toMatchObject([{ id: 'b', alias: 'clau2' }])
+  expect(providers.listProviders()).toMatchObject([{ id: 'b', alias: 'clau3' }])
   // Another version knows more.
   expect(config.get(storedProviders)).toEqual([
     expect.objectContaining({ id: 'b', later: { kept: true } }),
-    stored[2],
+    unknown,
     null,
   ])
+  expect(await invoke('provider:upsert', { type: 'anthropic', name: 'Claude' })).toMatchObject({ alias: 'clau2' })
 })
 
 test.each([
