@@ -25,6 +25,9 @@ export type BackgroundNews = Omit<CompletionEvent, 'jobId' | 'status'>
 /** The wait after a turn that has failed. Each further one is twice as long, for every turn is paid. */
 const FIRST_RETRY_MS = 1_000
 
+/** After so many turns that a model has refused in a row, the next one waits for the person. */
+const MAX_REFUSALS = 5
+
 /** Only a process that was killed delivers something twice, and then at once. */
 const KNOWN_EVENTS = 256
 
@@ -52,7 +55,7 @@ export class BackgroundNotices {
     dispose: () => this.#dispose(),
   } satisfies SessionModule
   readonly #needs: Needs
-  readonly #retries = new Map<string, { waitMs: number; timer?: NodeJS.Timeout }>()
+  readonly #retries = new Map<string, Retry>()
   /** News comes in the middle of other work with the session. A turn begun as a part of that would overtake what waits. */
   readonly #runApart = AsyncLocalStorage.snapshot()
   #leave: (() => void) | undefined
@@ -125,9 +128,14 @@ export class BackgroundNotices {
     return unheard
   }
 
-  #followTurnEnd(sessionId: string, { end }: TurnStamp): ApplicationPrompt | undefined {
+  #followTurnEnd(sessionId: string, { end, failure }: TurnStamp): ApplicationPrompt | undefined {
     if (end === 'failed') {
-      if (this.#listDue(sessionId).length > 0) this.#tryLater(sessionId)
+      if (this.#listDue(sessionId).length === 0) return undefined
+      // Those pass by themselves, and a night's work goes on.
+      const isRefusal = failure?.kind !== 'busy' && failure?.kind !== 'connection'
+      const refusals = (this.#retries.get(sessionId)?.refusals ?? 0) + Number(isRefusal)
+      if (refusals < MAX_REFUSALS) this.#tryLater(sessionId, refusals)
+      else this.#leaveToPerson(sessionId, refusals)
       return undefined
     }
     clearTimeout(this.#retries.get(sessionId)?.timer)
@@ -163,14 +171,20 @@ export class BackgroundNotices {
     }
   }
 
-  #tryLater(sessionId: string): void {
+  #tryLater(sessionId: string, refusals = this.#retries.get(sessionId)?.refusals ?? 0): void {
     const waitMs = this.#retries.get(sessionId)?.waitMs ?? FIRST_RETRY_MS
-    const retry = { waitMs: Math.min(2 * waitMs, LONGEST_DELAY_MS), timer: undefined as NodeJS.Timeout | undefined }
+    const retry: Retry = { waitMs: Math.min(2 * waitMs, LONGEST_DELAY_MS), refusals }
     retry.timer = setTimeout(() => {
       retry.timer = undefined
       void this.#wake(sessionId, true)
     }, waitMs).unref()
     this.#retries.set(sessionId, retry)
+  }
+
+  /** The agent hears with the person's next message. Further news is tried once, until a turn succeeds. */
+  #leaveToPerson(sessionId: string, refusals: number): void {
+    this.#retries.set(sessionId, { waitMs: FIRST_RETRY_MS, refusals })
+    this.#change(sessionId, (notices) => notices.map((notice) => ({ ...notice, deliveryMode: 'pending' })))
   }
 
   /** The news with which the agent may go on by itself at this moment. */
@@ -201,6 +215,14 @@ export class BackgroundNotices {
     this.#leave?.()
     for (const { timer } of this.#retries.values()) clearTimeout(timer)
   }
+}
+
+interface Retry {
+  /** Before the next one. */
+  readonly waitMs: number
+  /** How many turns a model has refused since the last one that succeeded. */
+  readonly refusals: number
+  timer?: NodeJS.Timeout | undefined
 }
 
 const getEventId = ({ eventId }: BackgroundNotice) => eventId
