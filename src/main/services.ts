@@ -162,8 +162,9 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     copies: worktrees.copies,
   })
 
+  const listServices = () => Object.values(services)
   const services: Record<string, Service> = {
-    config: openConfig({ ...base, listSettings: () => Object.values(services).flatMap(listSettingsOf) }),
+    config: openConfig({ ...base, listSettings: () => listServices().flatMap(({ settings }) => settings ?? []) }),
     system,
     account,
     providers,
@@ -190,20 +191,22 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     plans,
     projects,
     planLaunches,
-    projectDeletions: openProjectDeletions({ ...world, projects, plans: plans.store }),
+    projectDeletions: openProjectDeletions({
+      ...world,
+      projects,
+      listRemovals: () => listServices().flatMap(({ projectRemoval }) => projectRemoval ?? []),
+    }),
     checkpoints: openCheckpoints(world),
     worktrees,
     sideQuestions: openSideQuestions(world),
   }
 
-  sessions.startEngine(Object.values(services).flatMap(({ sessionModule }) => sessionModule ?? []))
+  sessions.startEngine(listServices().flatMap(({ sessionModule }) => sessionModule ?? []))
   return {
     ...composeServices(services, permissions, log),
     countWorkingAgents: () => sessions.manager.activity.countBusy(),
   }
 }
-
-const listSettingsOf = ({ settings = [] }: Service) => settings
 
 function composeServices(
   services: Readonly<Record<string, Service>>,

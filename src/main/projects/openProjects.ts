@@ -77,6 +77,16 @@ export function openProjects(needs: Needs) {
     access,
     plans: projectPlans,
     sessionModule,
+    projectRemoval: {
+      name: 'plans',
+      async remove(projectId: string) {
+        const { plans: listed = [] } = store.readSessionSnapshots(projectId) ?? {}
+        for (const id of new Set([...listed.map((plan) => plan.id), ...uploads.listPlans(projectId)])) {
+          await plans.store.deletePlan(id)
+          await uploads.removePlan(id)
+        }
+      },
+    },
     channels: {
       ...buildProjectHandlers(common),
       ...buildPlanHandlers({ ...common, plans: projectPlans }),

@@ -1,6 +1,7 @@
 import type { Setting } from '@loomdesk/ipc'
 import type { Dispatch, Events, ServedChannel } from '../ipc/index.ts'
 import type { ConfigStore, Logger } from '../platform/index.ts'
+import type { ProjectRemoval } from '../projects/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 
 /**
@@ -28,6 +29,8 @@ export interface Service {
   channels?: Readonly<Record<string, ServedChannel>>
   /** Takes part in the life of every session. */
   sessionModule?: SessionModule
+  /** Removes what it keeps for a project that is deleted. The project's sessions have gone by then. */
+  projectRemoval?: ProjectRemoval
   /** Begins what neither the window nor the first requests wait for. A failure is logged. */
   start?(application: { dispatch: Dispatch }): void | Promise<void>
   /**

@@ -18,9 +18,8 @@ test('Until the deletion of a project is finished, no session joins it and no ag
           delete: async () => (isOnline ? { ok: true } : { ok: false, error: 'offline' }),
         },
         store: new ProjectStore(needs),
-        plans: { uploads: { listPlans: () => [], removePlan: async () => {} } },
       },
-      plans: { deletePlan: async () => {} },
+      listRemovals: () => [],
       resolveAccountId: () => 'ada',
     })
   })

@@ -1,22 +1,20 @@
 import { projectDeletionChannels } from '@loomdesk/ipc/areas/project'
 import { serve } from '../../ipc/index.ts'
-import type { PlanStore } from '../../plans/index.ts'
 import type { ServiceBase } from '../../service/index.ts'
 import type { SessionManager, SessionModule } from '../../sessions/index.ts'
-import type { PlanUploads } from '../planUploads.ts'
 import type { ProjectService } from '../projectService.ts'
 import type { ProjectStore } from '../projectStore.ts'
 import { ProjectDeletionJournals } from './projectDeletionJournal.ts'
-import { ProjectDeletions } from './projectDeletions.ts'
+import { ProjectDeletions, type ProjectRemoval } from './projectDeletions.ts'
 
 interface Needs extends ServiceBase {
   sessions: SessionManager
   projects: {
     service: Pick<ProjectService, 'delete' | 'plans'>
     store: ProjectStore
-    plans: { uploads: Pick<PlanUploads, 'listPlans' | 'removePlan'> }
   }
-  plans: Pick<PlanStore, 'deletePlan'>
+  /** Of all services. */
+  listRemovals(): readonly ProjectRemoval[]
   resolveAccountId(): string | undefined
 }
 
@@ -24,7 +22,6 @@ interface Needs extends ServiceBase {
 export function openProjectDeletions(needs: Needs) {
   const { sessions } = needs
   const { service, store } = needs.projects
-  const { uploads } = needs.projects.plans
   const journals = new ProjectDeletionJournals(needs.dataDir)
   const deletions = new ProjectDeletions({
     ...needs,
@@ -35,17 +32,8 @@ export function openProjectDeletions(needs: Needs) {
       return listed
     },
     deleteRemote: (projectId) => service.delete(projectId),
-    removals: [
-      {
-        name: 'plans',
-        async remove(projectId) {
-          const { plans = [] } = store.readSessionSnapshots(projectId) ?? {}
-          for (const id of new Set([...plans.map((plan) => plan.id), ...uploads.listPlans(projectId)])) {
-            await needs.plans.deletePlan(id)
-            await uploads.removePlan(id)
-          }
-        },
-      },
+    listRemovals: () => [
+      ...needs.listRemovals(),
       // It names the plans, so it goes last.
       { name: 'project', remove: (projectId) => store.removeProject(projectId) },
     ],

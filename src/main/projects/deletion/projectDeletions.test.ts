@@ -177,7 +177,7 @@ function startApplication(base: TestBase, service: Service) {
       if (error) return { ok: false, error }
       return service.projects.delete(projectId) ? { ok: true } : { ok: false, error: 'not_found' }
     },
-    removals: [{ name: 'projects', remove: (projectId) => remove(`projects/${projectId}`) }],
+    listRemovals: () => [{ name: 'projects', remove: (projectId) => remove(`projects/${projectId}`) }],
   })
   return { journals, broken, account, deletions }
 }

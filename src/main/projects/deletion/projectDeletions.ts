@@ -12,7 +12,7 @@ import {
 import type { CleanupTarget, ProjectDeletionJournals } from './projectDeletionJournal.ts'
 
 /** Something that keeps data of projects, such as their plans. */
-interface ProjectRemoval {
+export interface ProjectRemoval {
   /** For the log. */
   name: string
   /** Is repeated after a failure and after a crash, so nothing left to remove is a success. */
@@ -32,7 +32,7 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
   /** Deletes the project on the account service. */
   deleteRemote(projectId: string): Promise<RemoteAnswer>
   /** In this order, when the project's sessions are gone. */
-  removals: readonly ProjectRemoval[]
+  listRemovals(): readonly ProjectRemoval[]
 }
 
 type RemoteAnswer = { ok: true } | { ok: false; error: ProjectFailure }
@@ -144,7 +144,7 @@ export class ProjectDeletions {
   }
 
   async #cleanUp(projectId: string): Promise<DeletionResult> {
-    const { journals, sessions, removals, broadcast } = this.#needs
+    const { journals, sessions, listRemovals, broadcast } = this.#needs
     const registered = this.#step(projectId, () => this.#registerSessions(projectId))
     if (!registered) return { ok: true, deletedSessionIds: journals.readTombstone(projectId)?.sessionIds ?? [] }
     let isClean = true
@@ -169,7 +169,7 @@ export class ProjectDeletions {
       })
     }
     // An agent that still works would only bring the files back.
-    if (isClean) for (const { name, remove } of removals) await attempt(name, () => remove(projectId))
+    if (isClean) for (const { name, remove } of listRemovals()) await attempt(name, () => remove(projectId))
     if (isClean) this.#step(projectId, () => this.#complete(projectId))
     broadcast({ kind: 'project-updated', payload: { projectId } })
     if (!isClean) return { ok: false, error: 'server_error' }
