@@ -88,6 +88,7 @@ test('a session goes from model to model, with pictures, thoughts and failed too
     { providerId: 'openai-compatible', modelId: 'mistral-large' },
     { providerId: 'gemini', modelId: 'gemini-3.8-flash' },
     { providerId: 'anthropic', modelId: 'claude-haiku-4-5' },
+    { providerId: 'anthropic', modelId: 'claude-haiku-5-5' },
     { providerId: 'openai-compatible', modelId: 'deepseek-flash' },
     { providerId: 'gemini', modelId: 'gemini-2.5-pro' },
     { providerId: 'openai', modelId: 'gpt-5' },
@@ -115,6 +116,25 @@ test('a session goes from model to model, with pictures, thoughts and failed too
     })
     expect({ model, finishReason, text }).toEqual({ model, finishReason: 'completed', text: 'Done.' })
   }
+})
+
+test('a Claude with a thinking budget goes on in a turn whose beginning was summed up', async () => {
+  await using server = await startModelServer({ strict: true })
+  server.play(['Hello.', 'Hello.', 'Hello.'])
+  const [providerId, modelId] = ['anthropic', 'claude-sonnet-4-5']
+  const gateway = createGateway({ providerConfigs: [{ providerId, baseUrl: server.url, apiKey: 'sk-pretend' }] })
+  const question = message('user', [{ type: 'text', text: 'Look.' }])
+  const call = message('assistant', [{ type: 'tool-call', toolCallId: 'call_0', toolName: 'look', input: {} }])
+  const result = message('tool', [{ type: 'tool-result', toolCallId: 'call_0', toolName: 'look', output: 'ok' }])
+  const ask = async (...messages: AgentMessage[]) => {
+    const reasoning = { enabled: true, effort: 'high' }
+    expect(await lastOf(gateway.stream({ providerId, modelId, messages, reasoning }))).toMatchObject({ reason: 'stop' })
+    return server.requests.at(-1)?.body.thinking
+  }
+  expect(await ask(question, call, result)).toBeUndefined()
+  expect(
+    await ask(question, call, result, message('assistant', [{ type: 'text', text: 'Hi.' }]), question),
+  ).toBeDefined()
 })
 
 test('a long turn with Claude through OpenRouter is read from the prompt cache', async () => {

@@ -44,12 +44,14 @@ function checkMessages(body: JsonObject, pictures: readonly Picture[]): void {
   const messages = listOf(body.messages)
   expectThat(messages[0]?.role === 'user', 'messages: first message must use the "user" role')
   expectThat(messages.at(-1)?.role === 'user', 'This model does not support assistant message prefill.')
-  const { budget_tokens: budget = 0 } = (body.thinking ?? {}) as JsonObject
+  const { budget_tokens: budget = 0, block_binding: binding } = (body.thinking ?? {}) as JsonObject
   expectThat(Number(body.max_tokens) > Number(budget), '`max_tokens` must be greater than `thinking.budget_tokens`')
   expectThat(JSON.stringify(body).split('"cache_control"').length <= 5, 'A maximum of 4 blocks with cache_control')
   expectThat(pictures.length <= 100, 'Too many images: at most 100 are allowed')
   const isMany = pictures.length > 20
   expectThat(!isMany || pictures.every(({ side }) => side <= 2000), 'many-image requests: at most 2000 pixels')
+
+  checkThoughts(messages, { hasBudget: Number(budget) > 0, isBound: isBound(body.model) && binding === undefined })
 
   const calls = new Set<string>()
   for (const { role, content } of messages) {
@@ -75,6 +77,22 @@ function checkMessages(body: JsonObject, pictures: readonly Picture[]): void {
       expectThat(!isBlank, 'text content blocks must be non-empty')
     }
   }
+}
+
+const isThought = ({ type }: JsonObject) => type === 'thinking' || type === 'redacted_thinking'
+
+/** Whether a model's thoughts hold only behind the messages that were there before. */
+const isBound = (model: unknown) => /claude-[a-z]+-5-[1-9]/.test(textOf(model))
+
+function checkThoughts(messages: readonly JsonObject[], { hasBudget, isBound }: Record<string, boolean>): void {
+  const question = messages.findLastIndex(
+    ({ role, content }) => role === 'user' && !listOf(content).some(({ type }) => type === 'tool_result'),
+  )
+  const [first] = listOf(messages[question + 1]?.content)
+  expectThat(!hasBudget || !first || isThought(first), 'Expected `thinking` or `redacted_thinking`')
+  // Only where something has changed before a thought, which the server cannot see.
+  const hasThoughts = messages.some(({ content }) => listOf(content).some(isThought))
+  expectThat(!isBound || !hasThoughts, 'The messages before a `thinking` block have changed since it was written')
 }
 
 function checkResponses(input: readonly JsonObject[]): void {

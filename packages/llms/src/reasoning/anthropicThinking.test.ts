@@ -70,11 +70,16 @@ test('an adaptive model is told the effort, an older one its budget', () => {
 test.each([undefined, { enabled: false }, { effort: 'none' }, { enabled: false, effort: '' }])(
   'reasoning %o asks Claude for no thinking',
   (reasoning) => {
-    for (const modelId of ['claude-sonnet-5', 'claude-haiku-4-5']) {
+    for (const modelId of ['claude-sonnet-4-6', 'claude-haiku-4-5']) {
       expect(buildAnthropicProviderOptions(...testCall({ modelId, reasoning, provider }))).toEqual({})
     }
   },
 )
+
+test('a Claude that always thinks does so as little as it can when it shall not', () => {
+  const call = testCall({ modelId: 'claude-sonnet-5', reasoning: { enabled: false }, provider })
+  expect(buildAnthropicProviderOptions(...call)).toEqual({ effort: 'low' })
+})
 
 test.each([
   ['claude-sonnet-4-6', 'xhigh', undefined],
@@ -86,8 +91,10 @@ test.each([
 })
 
 test('a shortened conversation does not fail on thoughts that no longer fit', () => {
-  const options = buildAnthropicProviderOptions(...testCall({ modelId: 'claude-opus-5-5', provider }))
-  expect(options).toEqual({ thinking: { blockBinding: { prefixMismatchBehavior: 'drop_block' } } })
+  for (const modelId of ['claude-opus-5-5', 'claude-haiku-5-5']) {
+    const options = buildAnthropicProviderOptions(...testCall({ modelId, provider }))
+    expect(options).toEqual({ thinking: { blockBinding: { prefixMismatchBehavior: 'drop_block' } } })
+  }
 })
 
 test("only Anthropic's own API is asked to cache by itself", () => {

@@ -1,8 +1,10 @@
 import type { JSONObject } from '@ai-sdk/provider'
+import { toAiSdkMessages } from '../messages/index.ts'
 import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
 import {
   bindsThinkingToConversation,
   isAnthropicCompatibleModel,
+  resolveClaudeGeneration,
   resolveClaudeVersion,
   resolveModelFamily,
   supportsAnthropicAdaptiveThinkingPolicy,
@@ -67,7 +69,8 @@ export function buildAnthropicProviderOptions(request: GatewayRequest, context: 
 
   const options: JSONObject = {}
   if (kind === 'anthropic-adaptive') {
-    if (effort && acceptsEffort(request.modelId, effort)) options.effort = effort
+    const wanted = effort ?? (enabled === false ? leastEffort(request.modelId) : undefined)
+    if (wanted && acceptsEffort(request.modelId, wanted)) options.effort = wanted
     const thinking: JSONObject = {
       // Without this the newest models think, but answer their thoughts as empty text.
       ...(asksForThinking && { type: 'adaptive', display: 'summarized' }),
@@ -78,7 +81,7 @@ export function buildAnthropicProviderOptions(request: GatewayRequest, context: 
     }
     if (Object.keys(thinking).length > 0) options.thinking = thinking
   }
-  if (kind === 'anthropic-manual' && asksForThinking) {
+  if (kind === 'anthropic-manual' && asksForThinking && beginsWithThoughts(request)) {
     options.thinking = { type: 'enabled', budgetTokens: resolveBudget(request, context) }
   }
   if (shouldApplyAnthropicCacheBucket(request, context)) {
@@ -114,6 +117,26 @@ function shouldApplyAnthropicCacheBucket(request: GatewayRequest, context: Provi
     isAnthropicCompatibleModel(identify(request, context)) &&
     isProviderBaseOrigin(context, 'https://api.anthropic.com')
   )
+}
+
+/** From Claude 5 on, models think unless they are told not to, and some refuse to be told. All of them take this level. */
+function leastEffort(modelId: string): string | undefined {
+  return resolveClaudeGeneration(modelId) >= 5 ? 'low' : undefined
+}
+
+/**
+ * Whether the running turn is one with thoughts. With a budget, the API refuses an answer behind a person's message that
+ * does not begin with them, such as one from the middle of a turn whose beginning was summed up.
+ */
+function beginsWithThoughts({ messages, ...request }: GatewayRequest): boolean {
+  // What a person says between two tool calls may belong to the turn before it.
+  const start = messages.findLastIndex(({ role }, index) => role === 'user' && messages[index - 1]?.role !== 'tool')
+  return messages.every((message, index) => {
+    if (index <= start || message.role !== 'assistant' || messages[index - 1]?.role !== 'user') return true
+    // Thoughts of another model, or without a signature, are not sent.
+    const [sent] = toAiSdkMessages({ ...request, systemPrompt: undefined, messages: [message] }, 'anthropic')
+    return typeof sent?.content !== 'string' && sent?.content[0]?.type === 'reasoning'
+  })
 }
 
 /** A level that the model does not know would fail the request. Without one it thinks as much as it usually does. */

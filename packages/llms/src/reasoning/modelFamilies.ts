@@ -71,10 +71,10 @@ export function supportsAnthropicAdaptiveThinkingPolicy({ modelId, family }: Mod
  * since.
  */
 export function bindsThinkingToConversation(modelId = ''): boolean {
-  const [, line, major, minor] = /claude-([a-z]+)-(\d{1,2})[.-](\d{1,2})(?!\d)/i.exec(modelId) ?? []
-  return line?.toLowerCase() !== 'haiku' && (Number(major) > 5 || (Number(major) === 5 && Number(minor) > 0))
+  const [, major, minor] = /claude-[a-z]+-(\d{1,2})[.-](\d{1,2})(?!\d)/i.exec(modelId) ?? []
+  return Number(major) > 5 || (Number(major) === 5 && Number(minor) > 0)
 }
 
-function resolveClaudeGeneration(modelId = ''): number {
+export function resolveClaudeGeneration(modelId = ''): number {
   return Number(/claude-(?:[a-z]+-)?(\d{1,2})(?!\d)/i.exec(modelId)?.[1] ?? 0)
 }
