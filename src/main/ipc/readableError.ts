@@ -1,4 +1,5 @@
 import { formatError, isRecord } from '@loomdesk/engine-shared'
+import { NewerFileError } from '@loomdesk/engine-shared/storage'
 import { localizedText } from '@loomdesk/ipc'
 import type { Logger } from '../platform/index.ts'
 
@@ -8,11 +9,18 @@ export async function withReadableError<T>(log: Pick<Logger, 'warn'>, work: () =
     return await work()
   } catch (error) {
     log.warn({ err: error }, 'provider IPC call failed')
-    const message = isDiskFullError(error)
-      ? localizedText('ENOSPC: Disco lleno (no hay espacio suficiente en el disco)', 'common.diskFull')
-      : formatError(error)
-    throw new Error(message, { cause: error })
+    throw new Error(describe(error), { cause: error })
   }
+}
+
+function describe(error: unknown): string {
+  if (isDiskFullError(error)) {
+    return localizedText('ENOSPC: Disco lleno (no hay espacio suficiente en el disco)', 'common.diskFull')
+  }
+  if (error instanceof NewerFileError) {
+    return localizedText(error.message, 'common.newerFile', { path: error.filePath })
+  }
+  return formatError(error)
 }
 
 function isDiskFullError(error: unknown): boolean {

@@ -4,6 +4,7 @@ import {
   hasErrorCode,
   openIfPresent,
   readJsonFile,
+  refuseNewerFile,
   withFileLock,
   writeFileAtomic,
 } from '@loomdesk/engine-shared/storage'
@@ -21,12 +22,14 @@ interface LegacyFile {
   days: Record<string, Pick<StoredBucket, 'date' | 'tokensIn' | 'tokensOut' | 'turns'>>
 }
 
+const VERSION = 2
+
 interface CurrentFile {
-  version: 2
+  version: typeof VERSION
   buckets: Record<string, StoredBucket>
 }
 
-const HEAD = '{"version":2,"buckets":{'
+const HEAD = `{"version":${VERSION},"buckets":{`
 const TAIL = '\n}}\n'
 const COMMA = 0x2c
 
@@ -84,8 +87,11 @@ export class MetricsFile {
 
   #parse(): CurrentFile | LegacyFile {
     return readJsonFile<CurrentFile | LegacyFile>(this.#path, {
-      fallback: { version: 2, buckets: {} },
-      validate: isMetricsFile,
+      fallback: { version: VERSION, buckets: {} },
+      validate: (value): value is CurrentFile | LegacyFile => {
+        refuseNewerFile(this.#path, value, VERSION)
+        return isMetricsFile(value)
+      },
       onCorrupt: warnOfCorruption(this.#log, 'metrics.json'),
     })
   }
@@ -199,5 +205,5 @@ function fromLegacyDay({ date, tokensIn, tokensOut, turns }: LegacyFile['days'][
 
 function isMetricsFile(value: unknown): value is CurrentFile | LegacyFile {
   if (!isRecord(value)) return false
-  return value.version === undefined ? isRecord(value.days) : value.version === 2 && isRecord(value.buckets)
+  return value.version === undefined ? isRecord(value.days) : value.version === VERSION && isRecord(value.buckets)
 }

@@ -1,9 +1,11 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { metricsRetentionDays } from '@loomdesk/ipc/areas/metrics'
 import { expect, test } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
+import { openTestProviders } from '../providers/testProviders.fixture.ts'
 import { MetricsStore } from './metricsStore.ts'
+import { openUsage } from './openUsage.ts'
 
 const AUGUST = Date.parse('2026-08-28T00:00:00Z')
 
@@ -79,27 +81,34 @@ test('a history of the first format goes on, and its days count among the others
   ])
 })
 
-test.each([
-  ['a damaged file', '{ truncated garbage', 'metrics.json unreadable; preserved corrupt file and starting fresh'],
-  [
-    'a file of a later version',
-    '{"version":3,"buckets":{}}',
-    'metrics.json has an unexpected shape; preserved file and starting fresh',
-  ],
-])('%s is kept beside the new one', async (_, content, message) => {
-  const { dataDir, store, record, logged } = open(undefined, content)
+test('a damaged file is kept beside the new one', async () => {
+  const damaged = '{ truncated garbage'
+  const { store, record, logged, path } = open(undefined, damaged)
   await record({})
-  const kept = readdirSync(dataDir).filter((name) => name.startsWith('metrics.json.corrupt-'))
-  expect(kept.map((name) => readFileSync(join(dataDir, name), 'utf8'))).toEqual([content])
-  expect(logged.map((line) => line.message)).toEqual([message])
+  expect(readFileSync(`${path}.corrupt-0`, 'utf8')).toBe(damaged)
+  expect(logged.map((line) => line.message)).toEqual([
+    'metrics.json unreadable; preserved corrupt file and starting fresh',
+  ])
   expect(await store.readMetrics()).toMatchObject({ totalTurns: 1 })
 })
 
-test('what cannot be read does not pass for an empty history', async () => {
-  const { path, store, dataDir } = open()
+test('what cannot be read does not pass for an empty history, and keeps nobody from work', async () => {
+  const newer = '{"version":3,"buckets":{}}'
+  const { path, store, dataDir, record, ...base } = open(undefined, newer)
+  const reason = `${path} was written by a newer LoomDesk`
+  await expect(store.readMetrics()).rejects.toThrow(reason)
+  await expect(store.readMonth('2026-08')).rejects.toThrow(reason)
+  await expect(record({})).rejects.toThrow(reason)
+  expect(readFileSync(path, 'utf8')).toBe(newer)
+
+  rmSync(path)
   mkdirSync(path)
   await expect(store.readMetrics()).rejects.toThrow('EISDIR')
-  expect(readdirSync(dataDir)).toContain('metrics.json')
+  const { providers } = openTestProviders()
+  const usage = openUsage({ ...base, dataDir, providers, sessions: {} as never })
+  await usage.sessionModule.onUse?.('s', { provider: 'p', model: 'm', tokensIn: 1, tokensOut: 1 }, 1)
+  usage.dispose()
+  expect(readdirSync(dataDir).filter((name) => name.startsWith('metrics'))).toEqual(['metrics.json'])
 })
 
 test('days go when they are older than the person wants to keep them', async () => {

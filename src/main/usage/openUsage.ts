@@ -22,7 +22,16 @@ export function openUsage({ providers, sessions, ...base }: Needs) {
   const metrics = new MetricsStore(base)
   const limits = new UsageLimits(base)
   const views = new UsageViews({ ...base, metrics, limits, providers })
-  const sessionModule: SessionModule = { onUse: (_, use, turns) => metrics.recordTurn(use, turns) }
+  const sessionModule: SessionModule = {
+    async onUse(sessionId, use, turns) {
+      try {
+        await metrics.recordTurn(use, turns)
+      } catch (error) {
+        // What the tokens were for must not fail over it.
+        base.log.error({ err: error, sessionId }, 'The use of a session could not be recorded')
+      }
+    },
+  }
   setRateLimitSink((snapshot) => limits.capture(snapshot))
   const stopping = new AbortController()
   let probing: NodeJS.Timeout | undefined

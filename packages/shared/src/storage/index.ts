@@ -38,5 +38,5 @@ export {
   type ProcessOwner,
   readLinuxStat,
 } from './processIdentity.ts'
-export { NewerFileError, StoredFile } from './storedFile.ts'
+export { NewerFileError, refuseNewerFile, StoredFile } from './storedFile.ts'
 export { writeFileAtomicPreservingMode } from './userFile.ts'

@@ -15,6 +15,15 @@ export class NewerFileError extends Error {
   }
 }
 
+/** Call it before you look at the shape, of which a newer version may have changed anything. No `version` stands for 1. */
+export function refuseNewerFile(path: string, stored: unknown, newest = 1): void {
+  if (versionOf(stored) > newest) throw new NewerFileError(path)
+}
+
+function versionOf(stored: unknown): number {
+  return isRecord(stored) && Number.isInteger(stored.version) ? Number(stored.version) : 1
+}
+
 interface StoredFileOptions<T> {
   /** A change writes what it answers: with `z.looseObject`, the fields that a newer version has added stay. */
   schema: z.ZodType<T>
@@ -118,7 +127,7 @@ export class StoredFile<T> {
 
   #parse(stored: unknown): Contents<T> | undefined {
     const { schema, empty } = this.#options
-    if (versionOf(stored) > versionOf(empty)) throw new NewerFileError(this.#path)
+    refuseNewerFile(this.#path, stored, versionOf(empty))
     const skipped: SkippedEntry[] = []
     for (let readable = stored; ;) {
       const { success, data, error } = schema.safeParse(readable)
@@ -132,10 +141,6 @@ export class StoredFile<T> {
       }
     }
   }
-}
-
-function versionOf(stored: unknown): number {
-  return isRecord(stored) && Number.isInteger(stored.version) ? Number(stored.version) : 1
 }
 
 /** The entries of lists in which the issues lie, the last first. Nothing when one lies elsewhere. */
