@@ -52,11 +52,17 @@ export async function commitPaths(
   return run(folder, ['--only', '--', ...paths], message)
 }
 
-/** The newest commits come first. */
-export async function log(folder: string, limit: number): Promise<GitCommit[]> {
+/** The newest commits come first. With `since`, those are left out that this branch or commit has as well. */
+export async function log(folder: string, limit: number, since?: string): Promise<GitCommit[]> {
   if (!(await findHead(folder))) return []
   const format = '--format=%H%x00%s%x00%an%x00%ct'
-  const text = await git(folder, ['log', '--no-show-signature', `--max-count=${limit}`, format])
+  const text = await git(folder, [
+    'log',
+    '--no-show-signature',
+    `--max-count=${limit}`,
+    format,
+    ...(since === undefined ? [] : ['HEAD', '--not', since]),
+  ])
   return text.split('\n').flatMap((line) => {
     const [hash = '', message = '', author = '', seconds] = line.split('\0')
     return hash === '' ? [] : [{ hash, message, author, committedAt: Number(seconds) * 1000 }]

@@ -81,9 +81,9 @@ export function parseNumstat(text: string): Totals {
   return totals
 }
 
-/** Each file that differs from the last commit, new ones included and ignored ones not. */
-export function listChanges(folder: string): Promise<ChangedFile[]> {
-  return compare(folder, ['.'], listFiles)
+/** Each file that differs from the last commit, or from an earlier one, new ones included and ignored ones not. */
+export function listChanges(folder: string, since?: string): Promise<ChangedFile[]> {
+  return compare(folder, ['.'], listFiles, since)
 }
 
 /** The same with their unified diff, unless that is very long. */
@@ -154,6 +154,7 @@ async function compare<T>(
   folder: string,
   paths: readonly string[],
   read: (comparison: Comparison) => Promise<T>,
+  since?: string,
 ): Promise<T> {
   const list = ['ls-files', '--others', '--exclude-standard', '--unmerged', '--full-name', '-t', '-z']
   const [place, listed, filters] = await Promise.all([
@@ -171,7 +172,7 @@ async function compare<T>(
     read({
       conflicts,
       print: (args, limits) =>
-        git(folder, ['--literal-pathspecs', 'diff', ...fixed, ...args, place.base, '--', ...paths], {
+        git(folder, ['--literal-pathspecs', 'diff', ...fixed, ...args, since ?? place.base, '--', ...paths], {
           index,
           settings,
           filters,

@@ -15,6 +15,7 @@ import { discardChanges } from './discardChanges.ts'
 import { isWithoutRepository } from './git.ts'
 import { commit, log } from './gitCommit.ts'
 import { diff, listChanges, readChanges, readFirstChanges } from './gitDiff.ts'
+import { COMMIT_HOOKS, listHooks } from './listHooks.ts'
 import { moveToTrash } from './moveToTrash.ts'
 import { listBranches } from './readHead.ts'
 import { WorkspaceStates } from './workspaceStates.ts'
@@ -56,6 +57,7 @@ export function openGit({
     'git:changedLines': ({ sessionId, beginning }) =>
       (beginning ? readFirstChanges : readChanges)(sessions.resolveFolder(sessionId)),
     'git:diff': ({ sessionId, files }) => diff(sessions.resolveFolder(sessionId), files),
+    'git:commitHooks': ({ sessionId }) => listHooks(sessions.resolveFolder(sessionId), COMMIT_HOOKS),
     'git:commit': ({ sessionId, message }) =>
       sessions.access.read(sessionId, async () => {
         const result = await commit(sessions.resolveFolder(sessionId), { message }, config)

@@ -93,14 +93,9 @@ export function openWorktrees(needs: Needs) {
         'worktree:integrate': (request) => manager.integrate(request),
         'worktree:preview': ({ projectPath }) => copies.preview(projectPath),
         'worktree:findWork': ({ sessionId }) => copies.findWork(sessionId),
-        async 'worktree:bringBack'({ sessionId }) {
-          try {
-            return await copies.bringBack(sessionId)
-          } finally {
-            // What has changed is committed also when it cannot be merged.
-            needs.broadcast({ kind: 'git-changed', sessionId, payload: {} })
-          }
-        },
+        'worktree:listCommits': ({ sessionId }) => copies.listCommits(sessionId),
+        'worktree:previewBringBack': ({ sessionId }) => copies.previewBringBack(sessionId),
+        'worktree:bringBack': ({ sessionId, message }) => copies.bringBack(sessionId, message),
       }),
       ...serve(workspaceChangeChannels, {
         'session:changeWorkspace': ({ sessionId, path }) => folderChanges.changeWorkspaceRoot(sessionId, path),

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
@@ -59,6 +59,25 @@ test('A session in a copy works in its own folder of it, and what it has done co
   ])
   expect(readFileSync(join(projectPath, 'a.txt'), 'utf8')).toBe('of the person\n')
   expect(await worktrees.copies.findWork(id)).toEqual({ changes: 0, commits: 0 })
+})
+
+test("Before work comes back, people see its files and commits, and which hooks run with the agent's changes", async () => {
+  const { id: sessionId, worktreePath } = await create()
+  repository.commit({ 'later.txt': '' })
+  repository.git('config', 'core.hooksPath', '.hooks')
+  repository.commit({ 'a.txt': 'two\n' }, worktreePath)
+  const preview = () => world.invoke('worktree:previewBringBack', { sessionId })
+  const files = [{ path: 'a.txt', kind: 'modified', added: 1, removed: 1 }]
+  expect(await preview()).toMatchObject({ files, commits: [{ message: 'Change' }], isUncommitted: false, hooks: [] })
+
+  repository.write({ '.hooks/pre-commit': 'exit 0', '.hooks/post-merge': '' }, worktreePath)
+  expect((await preview()).hooks).toEqual([])
+  for (const name of ['pre-commit', 'post-merge']) chmodSync(join(worktreePath ?? '', '.hooks', name), 0o755)
+  expect(await preview()).toMatchObject({ isUncommitted: true, hooks: ['pre-commit', 'post-merge'] })
+  expect((await preview()).files.map(({ path }) => path)).toEqual(['.hooks/post-merge', '.hooks/pre-commit', 'a.txt'])
+  await world.invoke('worktree:bringBack', { sessionId, message: 'Add hooks' })
+  expect(repository.git('log', '--format=%s', '--no-merges', '-2')).toBe('Add hooks\nChange')
+  expect(await world.invoke('worktree:listCommits', { sessionId })).toEqual([])
 })
 
 test('What people keep for agents without committing it holds in a copy, and is not brought back', async () => {

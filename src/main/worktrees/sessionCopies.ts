@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { needsForeignFilters } from '@loomdesk/engine-core'
+import { needsForeignFilters, runGit } from '@loomdesk/engine-core'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import type { CopyPreview, IntegrationResult, UnmergedWork } from '@loomdesk/ipc/areas/worktree'
+import type { GitCommit } from '@loomdesk/ipc/areas/git'
+import type { CopyPreview, IntegrationResult, ReturningWork, UnmergedWork } from '@loomdesk/ipc/areas/worktree'
 import { gitService } from '../git/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionRecord } from '../sessions/index.ts'
@@ -21,6 +22,9 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
   manager: WorktreeManager
   unfinished: UnfinishedCopies
 }
+
+/** Nobody reads more of them before they go back. */
+const MAX_COMMITS = 100
 
 type SessionDraft = Parameters<SessionManager['creation']['draft']>[0]
 type RecordFields = Partial<Pick<SessionRecord, 'metadata' | 'planId' | 'role'>>
@@ -94,21 +98,42 @@ export class SessionCopies {
     return findWork(worktreePath, branch)
   }
 
+  /** The newest first. */
+  async listCommits(sessionId: string): Promise<GitCommit[]> {
+    const { worktreePath, baseBranch } = this.#needs.sessions.store.requireRecord(sessionId)
+    if (worktreePath === undefined || baseBranch === undefined || !existsSync(worktreePath)) return []
+    return gitService.log(worktreePath, MAX_COMMITS, `refs/heads/${baseBranch}`)
+  }
+
+  async previewBringBack(sessionId: string): Promise<ReturningWork> {
+    const { worktreePath, baseBranch, projectPath } = this.#requireReturn(sessionId)
+    const start = await runGit(worktreePath, ['merge-base', `refs/heads/${baseBranch}`, 'HEAD'])
+    const [files, commits, changes] = await Promise.all([
+      gitService.listChanges(worktreePath, start.stdout.trim()),
+      this.listCommits(sessionId),
+      listChanges(worktreePath, { ignoreSubmodules: true }),
+    ])
+    const isUncommitted = changes.length > 0
+    const hooks = await Promise.all([
+      isUncommitted ? gitService.listHooks(worktreePath, gitService.COMMIT_HOOKS) : [],
+      // The merge may bring hooks along, and runs them at once.
+      ...[worktreePath, projectPath].map((folder) => gitService.listHooks(folder, gitService.MERGE_HOOKS)),
+    ])
+    return { files, commits, isUncommitted, hooks: [...new Set(hooks.flat())] }
+  }
+
   /** Commits what the session has done in its copy, and merges it where the copy began. */
-  async bringBack(sessionId: string): Promise<IntegrationResult> {
+  async bringBack(sessionId: string, message?: string): Promise<IntegrationResult> {
     const { access, activity, store } = this.#needs.sessions
     return access.change(sessionId, async () => {
       if (activity.isBusy(sessionId)) {
         throw localizedError('The agent is working. Bring its work back after the turn.', 'worktree.working')
       }
-      const { worktreePath, baseBranch, title } = store.requireRecord(sessionId)
-      if (worktreePath === undefined || baseBranch === undefined) {
-        throw localizedError('This session has no branch to which its work could go back.', 'worktree.noBase')
-      }
+      const { worktreePath, baseBranch, title } = this.#requireReturn(sessionId)
       // What is changed within a submodule has to be committed there first.
       const changes = await listChanges(worktreePath, { ignoreSubmodules: true })
       try {
-        if (changes.length > 0) await gitService.commit(worktreePath, { message: title }, this.#needs.config)
+        if (changes.length > 0) await gitService.commit(worktreePath, { message: message ?? title }, this.#needs.config)
         return await this.#needs.manager.integrate({ worktreePath, baseBranch })
       } finally {
         this.#needs.broadcast({ kind: 'git-changed', sessionId, payload: {} })
@@ -136,6 +161,12 @@ export class SessionCopies {
       const isTaken = this.#records().some((record) => record.branch === branch && record.projectPath === projectPath)
       if (!isTaken) await this.#needs.manager.discard(projectPath, branch)
     })
+  }
+
+  #requireReturn(sessionId: string) {
+    const { worktreePath, baseBranch, ...record } = this.#needs.sessions.store.requireRecord(sessionId)
+    if (worktreePath !== undefined && baseBranch !== undefined) return { ...record, worktreePath, baseBranch }
+    throw localizedError('This session has no branch to which its work could go back.', 'worktree.noBase')
   }
 
   #records(): SessionRecord[] {

@@ -81,6 +81,8 @@ export const gitChannels = {
       files: z.array(z.strictObject({ path: z.string().min(1), previousPath: z.string().min(1).optional() })).min(1),
     }),
   ).answers<string>(),
+  /** The repository's hooks that a commit runs, by their names. */
+  'git:commitHooks': channel(reading, SessionInput).answers<string[]>(),
   'git:commit': channel(writing, SessionInput.extend({ message: z.string().trim().min(1) })).answers<{
     hash: string
   }>(),

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
+import type { ChangedFile, GitCommit } from './git.ts'
 import type { SessionSummary } from './session.ts'
 
 /** The folder below which each project has one for its copies. Without it, they lie in the data directory. */
@@ -46,6 +47,18 @@ export interface UnmergedWork {
   commits: number
 }
 
+/** What the branch gets from which a session's copy began. */
+export interface ReturningWork {
+  /** All that differs from there, whether it is committed or not. */
+  files: ChangedFile[]
+  /** Those that the branch lacks, the newest first. */
+  commits: GitCommit[]
+  /** Some of it has to be committed first. */
+  isUncommitted: boolean
+  /** The repository's hooks that run with it, by their names. */
+  hooks: string[]
+}
+
 const ProjectInput = z.strictObject({ projectPath: z.string().min(1) })
 
 const changing = { permission: 'project:launch', remote: 'local-only' } as const
@@ -74,10 +87,19 @@ export const worktreeChannels = {
     { permission: LOCAL, remote: ofSession('read') },
     SessionInput,
   ).answers<UnmergedWork | null>(),
+  /** The commits in a session's copy that the branch lacks from which it began, the newest first. None without a copy. */
+  'worktree:listCommits': channel({ permission: LOCAL, remote: ofSession('read') }, SessionInput).answers<
+    GitCommit[]
+  >(),
+  'worktree:previewBringBack': channel(
+    { permission: LOCAL, remote: ofSession('read') },
+    SessionInput,
+  ).answers<ReturningWork>(),
   /** Commits what a session has done in its copy, and merges it where the copy began. */
   'worktree:bringBack': channel(
     { permission: 'project:launch', remote: ofSession('write') },
-    SessionInput,
+    // Without a message, the commit gets the title of the session.
+    SessionInput.extend({ message: z.string().trim().min(1).optional() }),
   ).answers<IntegrationResult>(),
 } satisfies ChannelArea<'worktree'>
 
