@@ -1,11 +1,13 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { memoryDirectory } from '@loomdesk/ipc/areas/memory'
 import { afterEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { MemoryFolders } from './memoryFolders.ts'
-import { assertSafeMemoryPath, findCanonicalGitRoot } from './memoryPaths.ts'
+import { findCanonicalGitRoot } from './gitRoot.ts'
+import { assertSafeMemoryPath } from './memoryPaths.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -63,27 +65,68 @@ test('a memory opens neither the home nor the data of the application to agents,
   expect(memoryDirs).toEqual([undefined, undefined, undefined, undefined, ...allowed])
 })
 
-test('a repository is the same one from each of its worktrees, and bare ones in one folder stay apart', () => {
-  const root = useFolder()
-  const write = (path: string, text: string) => {
+const GIT_CONFIG = '[core]\n\tbare = false\n'
+
+function prepare(files: Record<string, string>, root = useFolder()) {
+  for (const [path, text] of Object.entries(files)) {
     mkdirSync(dirname(join(root, path)), { recursive: true })
-    writeFileSync(join(root, path), text)
+    writeFileSync(join(root, path), text.replaceAll('<root>', root))
   }
-  write('shop/.git/config', '[core]\n\tbare = false\n')
-  write('shop/src/a.ts', '')
-  write('fix/.git', `gitdir: ${root}/shop/.git/worktrees/fix\n`)
-  write('blog.git/config', '[core]\n\tbare = true\n')
-  write('blog/.git', 'gitdir: ../blog.git/worktrees/blog\n')
-  write('shop/.git/modules/lib/config', '[core]\n\tbare = false\n')
-  write('shop/lib/.git', 'gitdir: ../.git/modules/lib\n')
-  write('odd/.git', 'nothing')
   const find = (path: string) => findCanonicalGitRoot(join(root, path))?.slice(root.length)
-  expect(['shop/src', 'fix', 'blog', 'shop/lib', 'odd'].map(find)).toEqual([
-    '/shop',
-    '/shop',
-    '/blog.git',
-    '/shop/.git/modules',
-    '/odd',
+  return { root, find }
+}
+
+test('a repository is the same one from each of its worktrees, and bare ones in one folder stay apart', () => {
+  const { find } = prepare({
+    'shop/.git/config': GIT_CONFIG,
+    'shop/src/a.ts': '',
+    'shop/.git/worktrees/fix/gitdir': '<root>/fix/.git\n',
+    'fix/.git': 'gitdir: <root>/shop/.git/worktrees/fix\n',
+    'blog.git/config': '[core]\n\tbare = true\n',
+    // As newer versions of git write it.
+    'blog.git/worktrees/blog/gitdir': '../../../blog/.git\n',
+    'blog/.git': 'gitdir: ../blog.git/worktrees/blog\n',
+    'news/.bare/config': GIT_CONFIG,
+    'news/.git': 'gitdir: ./.bare\n',
+    'odd/.git': 'nothing',
+  })
+  expect(['shop/src', 'fix', 'blog', 'news', 'odd'].map(find)).toEqual(['/shop', '/shop', '/blog.git', '/news', '/odd'])
+})
+
+test('an unpacked folder that names the repository of another project stands for itself', () => {
+  const { root, find } = prepare({
+    'bank/.git/config': GIT_CONFIG,
+    'bank/.git/worktrees/fix/gitdir': '<root>/fix/.git\n',
+    'a/.git': 'gitdir: ../bank/.git\n',
+    'b/.git': 'gitdir: ../bank/.git/worktrees/fix\n',
+    'c/.git': 'gitdir: ./own/worktrees/x\n',
+    'c/own/worktrees/x/gitdir': '../../../.git',
+    'c/own/config': `${GIT_CONFIG}\tworktree = <root>/bank\n`,
+    'd/.git': 'gitdir: \0\n',
+    'e/a.ts': '',
+  })
+  execFileSync('mkfifo', [join(root, 'e', '.git')])
+  expect(['a', 'b', 'c', 'd', 'e'].map(find)).toEqual(['/a', '/b', '/c/own', '/d', '/e'])
+})
+
+test('each submodule begins with a copy of what all of them have remembered together', () => {
+  const submodule = (name: string) => ({
+    [`shop/.git/modules/${name}/config`]: `${GIT_CONFIG}\tworktree = ../../../${name}\n`,
+    [`shop/${name}/.git`]: `gitdir: ../.git/modules/${name}\n`,
+  })
+  const { root, folders } = open({})
+  const former = folders.resolveDefaultMemoryDir(join(root, 'shop/.git/modules'))
+  prepare({ 'shop/.git/config': GIT_CONFIG, ...submodule('lib'), ...submodule('docs') }, root)
+  mkdirSync(former, { recursive: true })
+  writeFileSync(join(former, 'MEMORY.md'), 'We use tabs.')
+
+  const [lib = '', docs = ''] = ['lib', 'docs'].map((name) => folders.resolveSessionMemoryDir(join(root, 'shop', name)))
+  writeFileSync(join(lib, 'MEMORY.md'), 'We use spaces.')
+  folders.clearMemoryDirCache()
+  folders.resolveSessionMemoryDir(join(root, 'shop/lib'))
+  expect([lib, docs].map((memoryDir) => readFileSync(join(memoryDir, 'MEMORY.md'), 'utf8'))).toEqual([
+    'We use spaces.',
+    'We use tabs.',
   ])
 })
 

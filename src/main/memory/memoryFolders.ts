@@ -4,6 +4,7 @@ import type { ServiceBase } from '../service/index.ts'
 import { readEnvFlag } from './readEnvFlag.ts'
 import { resolveActiveTeamDir } from './teamMemoryStore.ts'
 import {
+  inheritMemory,
   MemoryPathError,
   resolveDefaultMemoryDir,
   resolvePersonalMemoryDir,
@@ -76,7 +77,9 @@ export class MemoryFolders {
     }
     try {
       const directoryOverride = config.get(memoryDirectory)
-      return resolveProjectMemoryDir(projectPath, homeDir, { directoryOverride, protectedFolders })
+      const memoryDir = resolveProjectMemoryDir(projectPath, homeDir, { directoryOverride, protectedFolders })
+      if (memoryDir === this.resolveDefaultMemoryDir(projectPath)) inheritMemory(projectPath, homeDir)
+      return memoryDir
     } catch (error) {
       if (!(error instanceof MemoryPathError)) throw error
       log.warn({ projectPath, reason: error.message }, 'memory directory misconfigured')

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
-import { readFileSync, statSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, normalize, resolve, sep } from 'node:path'
+import { cpSync, existsSync, lstatSync, renameSync, rmSync } from 'node:fs'
+import { basename, isAbsolute, join, normalize, resolve, sep } from 'node:path'
 import { resolveRealPath } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { temporaryPath } from '@loomdesk/engine-shared/storage'
+import { findCanonicalGitRoot, findFormerGitRoot } from './gitRoot.ts'
 
 const MEMORY_DIRECTORY_NAME = 'memory'
 const MEMORY_DIR_ENV_VAR = 'LOOMDESK_MEMORY_DIR'
@@ -44,8 +45,24 @@ export function resolveProjectMemoryDir(
 
 /** All worktrees of a repository share one memory. `homeDir` is the engine's folder in the person's home. */
 export function resolveDefaultMemoryDir(workspaceRoot: string, homeDir: string): string {
-  const root = findCanonicalGitRoot(workspaceRoot) ?? resolve(workspaceRoot)
-  return toMemoryDir(join(homeDir, 'projects', sanitizeProjectPath(root), MEMORY_DIRECTORY_NAME))
+  return locateMemory(findCanonicalGitRoot(workspaceRoot) ?? resolve(workspaceRoot), homeDir)
+}
+
+/** The submodules of a repository had one memory together. Each takes a copy of it when it gets its own. */
+export function inheritMemory(workspaceRoot: string, homeDir: string): void {
+  const formerRoot = findFormerGitRoot(workspaceRoot)
+  const former = formerRoot && locateMemory(formerRoot, homeDir)
+  const memoryDir = resolveDefaultMemoryDir(workspaceRoot, homeDir)
+  if (!former || existsSync(memoryDir) || !existsSync(former)) return
+  const copy = temporaryPath(resolve(memoryDir))
+  try {
+    cpSync(former, copy, { recursive: true, preserveTimestamps: true, filter: isFileOrFolder })
+    renameSync(copy, memoryDir)
+  } catch (error) {
+    rmSync(copy, { recursive: true, force: true })
+    // Another process may have been faster.
+    if (!existsSync(memoryDir)) throw new MemoryPathError(`No se pudo copiar "${former}".`, { cause: error })
+  }
 }
 
 /** What the person's agents remember in all projects. */
@@ -83,42 +100,13 @@ export function assertSafeMemoryPath(path: string, memoryDir: string): string {
   return path
 }
 
-/** The folder that stands for a repository, seen from any folder in it. */
-export function findCanonicalGitRoot(start: string): string | undefined {
-  for (let folder = resolve(start); ; folder = dirname(folder)) {
-    const entry = statSync(join(folder, '.git'), { throwIfNoEntry: false })
-    if (entry?.isDirectory()) return folder
-    if (entry) {
-      const gitDir = readWorktreeGitDir(join(folder, '.git'))
-      if (gitDir === undefined) return folder
-      return isBare(gitDir) ? gitDir : dirname(gitDir)
-    }
-    if (dirname(folder) === folder) return undefined
-  }
+function isFileOrFolder(path: string): boolean {
+  const entry = lstatSync(path)
+  return entry.isFile() || entry.isDirectory()
 }
 
-/** The git directory that a `.git` file stands for; that of the repository itself, where it names one of its worktrees. */
-function readWorktreeGitDir(path: string): string | undefined {
-  const target = /^gitdir:\s*(.+)$/m.exec(readIfThere(path))?.[1]?.trim()
-  if (target === undefined) return undefined
-  const gitDir = resolve(dirname(path), target)
-  const worktrees = gitDir.lastIndexOf(`${sep}worktrees${sep}`)
-  return worktrees === -1 ? gitDir : gitDir.slice(0, worktrees)
-}
-
-/** Several bare repositories can lie in one folder, which stands for none of them. */
-function isBare(gitDir: string): boolean {
-  // Git keeps it in the second file once worktrees have settings of their own.
-  return ['config', 'config.worktree'].some((name) => /^\s*bare\s*=\s*true\s*$/m.test(readIfThere(join(gitDir, name))))
-}
-
-function readIfThere(path: string): string {
-  try {
-    return readFileSync(path, 'utf8')
-  } catch (error) {
-    if (!hasErrorCode(error, 'ENOENT', 'ENOTDIR', 'EACCES', 'EPERM')) throw error
-    return ''
-  }
+function locateMemory(root: string, homeDir: string): string {
+  return toMemoryDir(join(homeDir, 'projects', sanitizeProjectPath(root), MEMORY_DIRECTORY_NAME))
 }
 
 /** One folder name a project, which people can recognise. */
