@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { metricsRetentionDays } from '@loomdesk/ipc/areas/metrics'
 import { expect, test } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
-import { openTestProviders } from '../providers/testProviders.fixture.ts'
 import { MetricsStore } from './metricsStore.ts'
 import { openUsage } from './openUsage.ts'
 
@@ -104,8 +103,7 @@ test('what cannot be read does not pass for an empty history, and keeps nobody f
   rmSync(path)
   mkdirSync(path)
   await expect(store.readMetrics()).rejects.toThrow('EISDIR')
-  const { providers } = openTestProviders()
-  const usage = openUsage({ ...base, dataDir, providers, sessions: {} as never })
+  const usage = openUsage({ ...base, dataDir, providers: {} as never, sessions: {} as never })
   await usage.sessionModule.onUse?.('s', { provider: 'p', model: 'm', tokensIn: 1, tokensOut: 1 }, 1)
   usage.dispose()
   expect(readdirSync(dataDir).filter((name) => name.startsWith('metrics'))).toEqual(['metrics.json'])
