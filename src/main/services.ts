@@ -16,7 +16,7 @@ import { openHooks } from './hooks/index.ts'
 import { openInstructions } from './instructions/index.ts'
 import { createDispatch, type Dispatch, type ServedChannel } from './ipc/index.ts'
 import { openJobs } from './jobs/index.ts'
-import { openMcp, resolveMcpSettingsPath } from './mcp/index.ts'
+import { openMcp } from './mcp/index.ts'
 import { openMemory } from './memory/index.ts'
 import { openMonitors } from './monitors/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
@@ -110,10 +110,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     ...base,
     confirmations,
     appDataDir,
-    memory: memory.folders,
-    getMcpSettingsPath: () => resolveMcpSettingsPath(base),
-    listSkillFolders: instructions.listOwnSkillFolders,
-    listHookFolders: hooks.listFolders,
+    listGuardedPaths: (workspaceRoot) => listServices().flatMap((service) => service.guards?.(workspaceRoot) ?? []),
+    listOpenFolders: (projectPath) => listServices().flatMap((service) => service.opens?.(projectPath) ?? []),
     sessions: {
       getSession: (sessionId) => sessions.manager.store.rawRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.manager.changes.setPendingApproval(sessionId, pending),

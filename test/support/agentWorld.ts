@@ -42,8 +42,8 @@ export async function openAgentWorld(settings: object = {}, account = NOBODY) {
       findCopy: (agentSessionId) => approvals.gate.findCopy(agentSessionId),
     })
     const { folders, providers, approvals, sessions } = openSessionServices(base, {
-      listSkillFolders: instructions.listOwnSkillFolders,
-      listHookFolders: hooks.listFolders,
+      listGuardedPaths: hooks.guards,
+      listOpenFolders: instructions.opens,
     })
     const jobs = openJobs({
       ...base,

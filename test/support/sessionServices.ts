@@ -19,12 +19,12 @@ export function describeProvider(baseUrl: string) {
 /** The sessions, and the services without which there are none. Their engine still has to be started. */
 export function openSessionServices(
   base: ServiceBase,
-  folders?: Pick<Parameters<typeof openApprovals>[0], 'listSkillFolders' | 'listHookFolders'>,
+  ownFiles?: Pick<Parameters<typeof openApprovals>[0], 'listGuardedPaths' | 'listOpenFolders'>,
 ) {
   const providers = openProviders({ ...base, secrets: createMemorySecretStore() })
   const approvals = openApprovals({
     ...base,
-    ...folders,
+    ...ownFiles,
     confirmations: new Confirmations(base),
     sessions: {
       getSession: (id) => sessions.manager.store.rawRecord(id),

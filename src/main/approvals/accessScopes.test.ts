@@ -24,9 +24,8 @@ beforeEach(() => {
   }
   folders = { projectPath: join(root, 'project'), workspaceRoot: join(root, 'project') }
   const memoryDir = join(root, 'data', 'memory')
-  const memory = { listMemoryDirs: () => [memoryDir], listDefaultMemoryDirs: () => [memoryDir] }
   confirmations = new Confirmations(base)
-  scopes = new AccessScopes({ ...base, confirmations, memory })
+  scopes = new AccessScopes({ ...base, confirmations, listOpenFolders: () => [{ path: memoryDir, isWritable: true }] })
 })
 
 function writeRules(rules: object | string, folder = 'project'): void {

@@ -14,23 +14,13 @@ import type { Confirmations } from '../confirmations/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionFolders } from './guardRules.ts'
 import { holdInCopy, listOriginals } from './holdInCopy.ts'
+import type { OwnFiles } from './ownFiles.ts'
 import { describeProjectRules } from './projectRules.ts'
 import { resolveSessionScope, type SessionGrant } from './resolveSessionScope.ts'
 import { describeAccess, toScopeSnapshot } from './scopeSnapshot.ts'
 
-/** Where the memories of a project and of its person lie, which agents may always read and write. */
-export interface MemoryFolders {
-  /** None while the memory is off. */
-  listMemoryDirs: (projectPath: string) => readonly string[]
-  /** Where they lie unless the person has chosen another folder. */
-  listDefaultMemoryDirs: (projectPath: string) => readonly string[]
-}
-
-interface Needs extends Pick<ServiceBase, 'config' | 'now'> {
+interface Needs extends Pick<ServiceBase, 'config' | 'now'>, Pick<OwnFiles, 'listOpenFolders'> {
   confirmations: Confirmations
-  memory?: MemoryFolders | undefined
-  /** The folders of the person's own skills, which name files beside them. */
-  listSkillFolders?: () => readonly string[]
 }
 
 /** Says what agents may touch, from the current settings and files: a change counts at the very next call. */
@@ -85,10 +75,9 @@ export class AccessScopes {
   /** What the settings show of a session. */
   scopeSnapshotFor(sessionId: string, folders: SessionFolders): ScopeSnapshot {
     const { scope, errors, projectRules } = this.#resolve(folders, this.#grants.get(sessionId))
-    const { memory, listSkillFolders } = this.#needs
+    const openFolders = this.#needs.listOpenFolders?.(folders.projectPath) ?? []
     const alwaysOpen = [
-      ...(memory?.listDefaultMemoryDirs(folders.projectPath) ?? []),
-      ...(listSkillFolders?.() ?? []),
+      ...openFolders.filter(({ isChosen }) => !isChosen).map(({ path }) => path),
       ...listOriginals(folders),
     ]
     return {
@@ -99,11 +88,10 @@ export class AccessScopes {
 
   #resolve(folders: SessionFolders, grants?: readonly SessionGrant[]): ConfiguredScope {
     const { projectPath, workspaceRoot } = folders
-    const { config, confirmations, memory, listSkillFolders } = this.#needs
+    const { config, confirmations, listOpenFolders } = this.#needs
     const { errors, sha256, ...resolved } = resolveSessionScope({
       projectPath: workspaceRoot,
-      memoryDirs: memory?.listMemoryDirs(projectPath),
-      skillDirs: listSkillFolders?.(),
+      openFolders: listOpenFolders?.(projectPath),
       quickScope: config.get(quickScopeName),
       userRules: config.get(pathRules),
       grants,

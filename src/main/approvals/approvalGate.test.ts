@@ -34,8 +34,8 @@ beforeEach(() => {
     ...base,
     confirmations: new Confirmations(base),
     appDataDir: join(root, 'appData'),
-    listHookFolders: (projectPath) => [join(projectPath, '.tarvo/hooks'), join(root, 'hooks')],
-    memory: { listMemoryDirs: () => [memoryDir], listDefaultMemoryDirs: () => [memoryDir] },
+    listGuardedPaths: (workspaceRoot) => [{ path: join(workspaceRoot, '.tarvo/hooks') }, { path: join(root, 'hooks') }],
+    listOpenFolders: () => [{ path: memoryDir, isWritable: true }],
     sessions: {
       getSession: (sessionId) => (sessionId === 's1' ? session : undefined),
       setPendingApproval: (_sessionId, pending) => void (session.isWaiting = pending),

@@ -15,9 +15,10 @@ import { ApprovalService, type ApprovalAudit, type ToolCallAnswer, type ToolCall
 import { classifyShellCommands } from './commandRules.ts'
 import type { ApprovalPolicy } from './judgeToolCall.ts'
 import { OpenRequests, type RequestEvent, type StandInAnswer } from './openRequests.ts'
+import type { OwnFiles } from './ownFiles.ts'
 import { PermissionAudit } from './permissionAudit.ts'
 import { QuestionService } from './questionService.ts'
-import { AccessScopes, type MemoryFolders } from './accessScopes.ts'
+import { AccessScopes } from './accessScopes.ts'
 import { guardRules, type SessionFolders } from './guardRules.ts'
 import { listOriginals } from './holdInCopy.ts'
 
@@ -27,7 +28,7 @@ export interface GatedSession extends SessionFolders {
   origin?: SessionOrigin
 }
 
-export interface ApprovalNeeds extends ServiceBase {
+export interface ApprovalNeeds extends ServiceBase, OwnFiles {
   /** What the person has confirmed of all that their projects bring. */
   confirmations: Confirmations
   /** Where the desktop keeps the key that protects the stored ones. */
@@ -39,13 +40,6 @@ export interface ApprovalNeeds extends ServiceBase {
     /** Answers in the person's place, where nobody is there to ask. */
     answerInstead?: (request: RequestEvent) => StandInAnswer | undefined
   }
-  memory?: MemoryFolders
-  /** The servers that it lists run unasked, and it may hold their keys. */
-  getMcpSettingsPath?: () => string
-  /** The folders of the person's own skills. */
-  listSkillFolders?: () => readonly string[]
-  /** Where the programs lie that run with the steps of a project's agents. */
-  listHookFolders?: (projectPath: string) => readonly string[]
 }
 
 /** How an agent that another one has started differs from its chat. */
@@ -192,7 +186,7 @@ export class ApprovalGate {
   }
 
   #getPolicy(sessionId: string): Omit<ApprovalPolicy, 'isGranted'> {
-    const { config, memory, listSkillFolders } = this.#needs
+    const { config, listOpenFolders } = this.#needs
     const session = this.#getSession(sessionId)
     const { mode, projectPath } = session
     return {
@@ -201,8 +195,7 @@ export class ApprovalGate {
         allow: config.get(allowedCommands),
         deny: config.get(deniedCommands),
       },
-      memoryDirs: memory?.listMemoryDirs(projectPath) ?? [],
-      skillDirs: listSkillFolders?.() ?? [],
+      openFolders: listOpenFolders?.(projectPath) ?? [],
       buildScopes: () => {
         const scope = this.#buildScope(sessionId)
         return [scope, this.#guard(session, scope)]
@@ -222,14 +215,8 @@ export class ApprovalGate {
   }
 
   #guard(folders: SessionFolders, scope: PathScope): PathScope {
-    const { getMcpSettingsPath, listHookFolders } = this.#needs
-    const mcpSettings = getMcpSettingsPath?.()
-    const own = {
-      folders: this.#ownFolders,
-      files: mcpSettings ? [mcpSettings] : [],
-      hooks: listHookFolders?.(folders.workspaceRoot) ?? [],
-    }
-    return guardRules(folders, own, scope)
+    const guarded = this.#needs.listGuardedPaths?.(folders.workspaceRoot) ?? []
+    return guardRules(folders, { folders: this.#ownFolders, guarded }, scope)
   }
 
   #getSession(sessionId: string): GatedSession {

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { PathRule, PathScope } from '@loomdesk/engine-core'
 import { findGitPrograms } from './gitPrograms.ts'
+import type { GuardedPath } from './ownFiles.ts'
 import { PROJECT_RULES_FILE } from './projectRules.ts'
 
 /** The folders that a session works in. */
@@ -20,21 +21,23 @@ const FORBIDDEN_FILES = ['encryption-key.json', 'secret.key', 'confirmations.jso
 /**
  * A scope that is open but for a few files. The person is asked before an agent changes the rules that it is held to, or
  * git's settings and hooks, since those name programs that run with the next git command. That holds for every folder: git
- * also reads the settings of a repository inside the project when it looks at the project. The hooks of agents run with
- * their very next step.
+ * also reads the settings of a repository inside the project when it looks at the project.
  *
  * The application's own folders hold the stored keys, and the key that protects them. A project may hold these folders, as
  * the person's home does, and agents may not even read there unasked, but for their workspace and what the host opens.
- * The same holds for the application's files that lie elsewhere.
+ * Services say what else they guard.
  */
 export function guardRules(
   { projectPath, workspaceRoot, worktreePath }: SessionFolders,
-  own: { folders: readonly string[]; files: readonly string[]; hooks: readonly string[] },
+  own: { folders: readonly string[]; guarded: readonly GuardedPath[] },
   { readRoots }: Pick<PathScope, 'readRoots'>,
 ): PathScope {
   const ask = { action: 'ask', origin: 'system' } as const
   const ruleFiles = [projectPath, workspaceRoot].map((folder) => join(folder, PROJECT_RULES_FILE))
-  const unwritable = ['.git', ...ruleFiles, ...findGitPrograms(workspaceRoot), ...own.hooks]
+  const { secret = [], readable = [] } = Object.groupBy(own.guarded, ({ isSecret }) =>
+    isSecret ? 'secret' : 'readable',
+  )
+  const unwritable = ['.git', ...ruleFiles, ...findGitPrograms(workspaceRoot), ...readable.map(({ path }) => path)]
   const except = readRoots
     .filter(({ origin, path }) => origin === 'system' || path === workspaceRoot)
     .map(({ path }) => path)
@@ -45,7 +48,12 @@ export function guardRules(
     writeRoots: [],
     rules: [
       ...unwritable.map((pattern): PathRule => ({ kind: 'write', pattern, ...ask })),
-      ...[...own.folders, ...own.files].map((pattern): PathRule => ({ kind: 'Todo', pattern, except, ...ask })),
+      ...[...own.folders, ...secret.map(({ path }) => path)].map((pattern): PathRule => ({
+        kind: 'Todo',
+        pattern,
+        except,
+        ...ask,
+      })),
       // No agent needs these, and in the mode that never asks nobody would say no.
       ...own.folders
         .flatMap((folder) => FORBIDDEN_FILES.map((name) => join(folder, name)))

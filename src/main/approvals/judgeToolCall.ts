@@ -6,14 +6,14 @@ import type { ApprovalExplanation, ClosedPath } from '@loomdesk/ipc/areas/approv
 import type { AlwaysAllowEntry } from '@loomdesk/ipc/areas/permission'
 import { findHazards } from './commandHazards.ts'
 import { classifyShellCommands, type CommandRules } from './commandRules.ts'
+import type { OpenFolder } from './ownFiles.ts'
 import { findPossibleCommands, listSubjects } from './toolCommands.ts'
 import {
   classifyToolPaths,
   isBlockedByPlan,
-  isMemoryToolCall,
-  isSkillReading,
   isToolAutoApproved,
   type PathVerdict,
+  staysInOpenFolders,
 } from './toolPolicy.ts'
 import { explainApproval } from './toolRisk.ts'
 
@@ -21,8 +21,7 @@ import { explainApproval } from './toolRisk.ts'
 export interface ApprovalPolicy {
   mode: SessionMode
   commandRules: CommandRules
-  memoryDirs: readonly string[]
-  skillDirs: readonly string[]
+  openFolders: readonly OpenFolder[]
   /** A call must stay within all of them. They cost the most to find out, so they are made when they are needed. */
   buildScopes: () => readonly PathScope[]
   /** Whether the person lets the tool, or this very command of it, run in the project. */
@@ -101,8 +100,7 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
   const isAllowed =
     subjects.every(isStanding) ||
     isGranted ||
-    isMemoryToolCall(facts, policy.memoryDirs) ||
-    isSkillReading(facts, policy.skillDirs) ||
+    staysInOpenFolders(facts, policy.openFolders) ||
     isToolAutoApproved(mode, facts)
   return isAllowed ? allow : ask()
 }

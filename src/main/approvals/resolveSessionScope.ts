@@ -1,6 +1,7 @@
 import { mergeRuleLayers, parsePathRules, quickScope, type PathScope, type ScopeRoot } from '@loomdesk/engine-core'
 import type { PathGrant } from '@loomdesk/ipc/areas/approval'
 import type { ScopeError } from '@loomdesk/ipc/areas/permission'
+import type { OpenFolder } from './ownFiles.ts'
 import { PROJECT_RULES_FILE, readProjectRules } from './projectRules.ts'
 
 export interface SessionGrant {
@@ -13,9 +14,7 @@ export interface SessionGrant {
 
 interface ScopeInput {
   projectPath: string
-  memoryDirs?: readonly string[] | undefined
-  /** What the person has written for agents. */
-  skillDirs?: readonly string[] | undefined
+  openFolders?: readonly OpenFolder[] | undefined
   quickScope?: string | undefined
   /** Texts of path rules. */
   userRules?: readonly string[]
@@ -32,14 +31,12 @@ interface ResolvedScope {
 /** Joins what the preset, the project's rules file, the person and the session's grants say. The file counts as written. */
 export function resolveSessionScope({
   projectPath,
-  memoryDirs = [],
-  skillDirs = [],
+  openFolders = [],
   quickScope: quickScopeName = 'normal',
   userRules = [],
   grants = [],
 }: ScopeInput): ResolvedScope {
   const preset = quickScope(quickScopeName, projectPath)
-  const memoryRoots = memoryDirs.map((path): ScopeRoot => ({ path, origin: 'system' }))
   const project = readProjectRules(projectPath)
   const ofProject = parsePathRules(project.rules, 'project')
   const ofUser = parsePathRules(userRules, 'user')
@@ -48,14 +45,13 @@ export function resolveSessionScope({
       ...preset,
       readRoots: [
         ...preset.readRoots,
-        ...memoryRoots,
-        ...skillDirs.map((path): ScopeRoot => ({ path, origin: 'system' })),
+        ...openFolders.map(toSystemRoot),
         ...[...project.read, ...project.write].map(toProjectRoot),
         ...grants.map(toGrantRoot),
       ],
       writeRoots: [
         ...preset.writeRoots,
-        ...memoryRoots,
+        ...openFolders.filter(({ isWritable }) => isWritable).map(toSystemRoot),
         ...project.write.map(toProjectRoot),
         ...grants.filter(({ kind }) => kind === 'write').map(toGrantRoot),
       ],
@@ -71,6 +67,10 @@ export function resolveSessionScope({
     ],
     sha256: project.sha256,
   }
+}
+
+function toSystemRoot({ path }: OpenFolder): ScopeRoot {
+  return { path, origin: 'system' }
 }
 
 function toProjectRoot(path: string): ScopeRoot {

@@ -7,8 +7,8 @@ import { describeCall } from './toolCalls.fixture.ts'
 import {
   classifyToolPaths,
   isBlockedByPlan,
-  isMemoryToolCall,
   isToolAutoApproved,
+  staysInOpenFolders,
   toEngineToolName,
 } from './toolPolicy.ts'
 
@@ -53,8 +53,8 @@ test.each([
   ['run_commands', { path: memory }, false],
 ])('%s with %j stays in the memory: %s', (toolName, input, isMemory) => {
   const facts = describeCall(toolName, input, project)
-  expect(isMemoryToolCall(facts, ['/other', memory])).toBe(isMemory)
-  expect(isMemoryToolCall(facts, [])).toBe(false)
+  expect(staysInOpenFolders(facts, [{ path: '/other' }, { path: memory, isWritable: true }])).toBe(isMemory)
+  expect(staysInOpenFolders(facts, [{ path: memory }])).toBe(isMemory && toolName === 'read_files')
 })
 
 test.each([

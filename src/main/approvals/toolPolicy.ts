@@ -10,6 +10,7 @@ import {
 import { isPathInside, type ToolCallFacts, type ToolEffect, type ToolPolicies } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
 import type { ClosedPath } from '@loomdesk/ipc/areas/approval'
+import type { OpenFolder } from './ownFiles.ts'
 
 /** Sends every call through the approvals, so that a change of mode counts at the very next one. */
 export const ALWAYS_ASK_TOOL_POLICIES: ToolPolicies = { '*': { autoApprove: false } }
@@ -42,18 +43,14 @@ function writesOnlyMarkdown(facts: ToolCallFacts): boolean {
   )
 }
 
-/** Whether a file tool stays within the memories, judged by the text of its paths: links are not followed. */
-export function isMemoryToolCall(facts: ToolCallFacts, memoryDirs: readonly string[]): boolean {
+/** Whether a file tool stays within these folders, judged by the text of its paths: links are not followed. */
+export function staysInOpenFolders(facts: ToolCallFacts, openFolders: readonly OpenFolder[]): boolean {
   const { targets } = facts
   if (!onlyDoes(facts, 'read', 'write') || targets === 'unknown') return false
-  // A relative path belongs to the session's folder, which is never a memory.
-  const isInMemory = (path: string) => isAbsolute(path) && memoryDirs.some((dir) => isPathInside(resolve(dir), path))
-  return targets.length > 0 && targets.every(({ path }) => isInMemory(path))
-}
-
-/** Whether a call only reads what the person keeps beside their skills, which name such files. */
-export function isSkillReading(facts: ToolCallFacts, skillDirs: readonly string[]): boolean {
-  return onlyDoes(facts, 'read') && isMemoryToolCall(facts, skillDirs)
+  const usable = onlyDoes(facts, 'read') ? openFolders : openFolders.filter(({ isWritable }) => isWritable)
+  // A relative path belongs to the session's folder, which is none of them.
+  const isOpen = (path: string) => isAbsolute(path) && usable.some((folder) => isPathInside(resolve(folder.path), path))
+  return targets.length > 0 && targets.every(({ path }) => isOpen(path))
 }
 
 export interface PathVerdict {

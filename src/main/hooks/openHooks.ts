@@ -59,9 +59,9 @@ export function openHooks({ getSessions, findCopy, ...base }: Needs) {
         return lifecycle.listRuns(sessionId, limit)
       },
     }),
-    /** Where hooks lie that would run with the next step of an agent. */
-    listFolders: (workspacePath: string) =>
-      resolveHooksConfigSearchPaths({ homeDir: base.homeDir, workspacePath }).map(({ path }) => path),
+    // What lies there runs with the very next step of an agent.
+    guards: (workspacePath: string) =>
+      resolveHooksConfigSearchPaths({ homeDir: base.homeDir, workspacePath }).map(({ path }) => ({ path })),
   }
 }
 

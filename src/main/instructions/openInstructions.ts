@@ -117,6 +117,7 @@ export function openInstructions({ config, homeDir, log, getSessions }: Needs) {
       }),
     },
     sessionModule,
-    listOwnSkillFolders: () => commands.listOwnSkillFolders(),
+    // Skills name files beside them.
+    opens: () => commands.listOwnSkillFolders().map((path) => ({ path })),
   }
 }

@@ -1,2 +1,1 @@
-export { resolveMcpSettingsPath } from './mcpSettingsPath.ts'
 export { openMcp } from './openMcp.ts'

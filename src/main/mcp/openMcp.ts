@@ -72,5 +72,10 @@ export function openMcp({ secrets: secretStore, openExternal: openUrl, ...needs 
     },
     'mcp:oauthRevoke': ({ serverName }) => revokeMcpServerOAuth(getPlace(), serverName),
   })
-  return { channels, sessionModule: sessions.sessionModule }
+  return {
+    channels,
+    sessionModule: sessions.sessionModule,
+    // The servers that it lists run unasked, and it may hold their keys.
+    guards: () => [{ path: getPath(), isSecret: true }],
+  }
 }

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { SessionContinuityOrchestrator, SessionContinuityStore } from '@loomdesk/engine-core'
 import { memoryDirectory, memoryEnabled, memoryRuntime, teamMemoryEnabled } from '@loomdesk/ipc/areas/memory'
 import { language } from '@loomdesk/ipc/areas/system'
+import type { OpenFolder } from '../approvals/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 import { MemoryEditor } from './memoryEditor.ts'
@@ -82,6 +83,12 @@ export function openMemory(needs: Needs) {
       getSession,
     }),
     sessionModule,
+    opens(projectPath: string): OpenFolder[] {
+      const usual = folders.listDefaultMemoryDirs(projectPath)
+      return folders.listMemoryDirs(projectPath).map((path) => {
+        return { path, isWritable: true, isChosen: !usual.includes(path) }
+      })
+    },
     start: () => notes.migrateLegacyProjectMemory(listSessions()),
     dispose: config.onChange((keys) => {
       if (![memoryEnabled, memoryDirectory, teamMemoryEnabled].some(({ key }) => keys.includes(key))) return

@@ -1,4 +1,5 @@
 import type { Setting } from '@loomdesk/ipc'
+import type { GuardedPath, OpenFolder } from '../approvals/index.ts'
 import type { Dispatch, Events, ServedChannel } from '../ipc/index.ts'
 import type { ConfigStore, Logger } from '../platform/index.ts'
 import type { ProjectRemoval } from '../projects/index.ts'
@@ -29,6 +30,10 @@ export interface Service {
   channels?: Readonly<Record<string, ServedChannel>>
   /** Takes part in the life of every session. */
   sessionModule?: SessionModule
+  /** Its files that agents must not touch unasked. Those in the application's own folders are guarded already. */
+  guards?(workspaceRoot: string): readonly GuardedPath[]
+  /** Its folders that every agent of a project may use unasked. */
+  opens?(projectPath: string): readonly OpenFolder[]
   /** Removes what it keeps for a project that is deleted. The project's sessions have gone by then. */
   projectRemoval?: ProjectRemoval
   /** Begins what neither the window nor the first requests wait for. A failure is logged. */
