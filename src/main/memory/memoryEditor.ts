@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { formatMarkdownFrontmatter, parseMarkdownFrontmatter } from '@loomdesk/engine-shared'
+import { formatMarkdownFrontmatter } from '@loomdesk/engine-shared'
 import { withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
-import type { MemoryListing } from '@loomdesk/ipc/areas/memory'
+import { localizedError } from '@loomdesk/ipc'
+import type { MemoryListing, MemoryText } from '@loomdesk/ipc/areas/memory'
 import type { ServiceBase } from '../service/index.ts'
-import { memoryAgeDays, scanMemoryFiles } from './memoryFiles.ts'
+import { memoryAgeDays, parseMemory, scanMemoryFiles } from './memoryFiles.ts'
 import type { MemoryFolders } from './memoryFolders.ts'
 import {
   appendMemoryIndexEntry,
@@ -20,11 +21,6 @@ import { readMemoryText } from './readMemoryText.ts'
 
 interface Needs extends Pick<ServiceBase, 'now'> {
   folders: MemoryFolders
-}
-
-interface MemoryText {
-  description?: string | undefined
-  text: string
 }
 
 /** The files of a project's memory, as people see and change them. */
@@ -59,19 +55,28 @@ export class MemoryEditor {
 
   async readMemory(projectPath: string, fileName: string): Promise<MemoryText> {
     const { path } = this.#locate(projectPath, fileName)
-    const { data, body } = parseMarkdownFrontmatter(await readMemoryText(path))
-    const { description } = data
-    return { ...(typeof description === 'string' && { description }), text: body.trim() }
+    return toMemoryText(await readMemoryText(path))
   }
 
-  /** What else the file says of itself stays. */
-  async writeMemory(projectPath: string, fileName: string, { description, text }: MemoryText): Promise<void> {
+  /** What else the file says of itself stays. Fails where it no longer says what the person has seen. */
+  async writeMemory(
+    projectPath: string,
+    fileName: string,
+    { description, text }: MemoryText,
+    seen?: MemoryText,
+  ): Promise<void> {
     const { directory, path } = this.#locate(projectPath, fileName)
     await ensureMemoryDir(directory)
     await withFileLock(path, async () => {
-      const { data, hadFrontmatter } = parseMarkdownFrontmatter(await readMemoryText(path))
+      const content = await readMemoryText(path)
+      const current = toMemoryText(content)
+      if (seen && (current.text !== seen.text.trim() || current.description !== seen.description)) {
+        throw localizedError('An agent has changed this memory meanwhile.', 'memoryRefusal.changed')
+      }
+      const { data, hadFrontmatter, parseError } = parseMemory(content)
       const header = { ...data, ...(description !== undefined && { description }) }
-      const hasHeader = hadFrontmatter || description !== undefined
+      // A header that cannot be read is a part of the text.
+      const hasHeader = (hadFrontmatter && parseError === undefined) || description !== undefined
       writeFileAtomic(path, hasHeader ? formatMarkdownFrontmatter(header, `\n${text.trim()}\n`) : `${text.trim()}\n`)
     })
     if (path === resolveMemoryEntrypoint(directory)) return
@@ -95,4 +100,10 @@ export class MemoryEditor {
     if (directory === undefined) throw new Error('The memory of this project is turned off.')
     return { directory, path: assertSafeMemoryPath(join(directory, fileName), directory) }
   }
+}
+
+function toMemoryText(content: string): MemoryText {
+  const { data, body } = parseMemory(content)
+  const { description } = data
+  return { ...(typeof description === 'string' && { description: description.trim() }), text: body.trim() }
 }

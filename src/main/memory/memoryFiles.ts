@@ -53,6 +53,19 @@ export async function scanMemoryFiles(
     .toSorted((a, b) => b.mtimeMs - a.mtimeMs || a.fileName.localeCompare(b.fileName))
 }
 
+/** The header's sentence as far as it stands there without quotes, and all before it. */
+const PLAIN_DESCRIPTION = /^(\uFEFF?---[ \t]*\r?\n(?:(?!---).*\n)*?description:[ \t]*)([^\s"'|>].*)/
+
+/** Agents write the sentence as it comes, where a colon, a "#" or an "@" means something else to YAML. */
+export function parseMemory(content: string): ReturnType<typeof parseMarkdownFrontmatter> {
+  const quoted = content.replace(PLAIN_DESCRIPTION, (_, before: string, sentence: string) => {
+    return before + JSON.stringify(sentence.trim())
+  })
+  const memory = parseMarkdownFrontmatter(quoted)
+  // One over several lines needs no quotes.
+  return memory.hadFrontmatter && memory.parseError === undefined ? memory : parseMarkdownFrontmatter(content)
+}
+
 export function memoryAgeDays(mtimeMs: number, now: number): number {
   return Math.max(0, Math.floor((now - mtimeMs) / DAY_MS))
 }
@@ -65,7 +78,7 @@ async function readMemoryHeader(memoryDir: string, fileName: string): Promise<Me
     const { size, mtimeMs } = await file.stat()
     const { buffer, bytesRead } = await file.read(Buffer.alloc(MAX_MEMORY_HEADER_BYTES))
     const head = buffer.toString('utf8', 0, bytesRead).split('\n', MAX_MEMORY_HEADER_LINES).join('\n')
-    const { data } = parseMarkdownFrontmatter(head)
+    const { data } = parseMemory(head)
     const metadata = isRecord(data.metadata) ? data.metadata : {}
     const { description } = data
     const { type } = metadata

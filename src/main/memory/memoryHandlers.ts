@@ -23,8 +23,8 @@ export function buildMemoryHandlers({ folders, editor, proposals, notes, session
     ...serve(memoryChannels, {
       'memory:list': (place) => editor.listMemories(find(place).projectPath),
       'memory:read': ({ fileName, ...place }) => editor.readMemory(find(place).projectPath, fileName),
-      'memory:write': ({ fileName, description, text, ...place }) =>
-        editor.writeMemory(find(place).projectPath, fileName, { description, text }),
+      'memory:write': ({ fileName, description, text, seen, ...place }) =>
+        editor.writeMemory(find(place).projectPath, fileName, { description, text }, seen),
       'memory:delete': async ({ fileName, ...place }) => ({
         ok: await editor.deleteMemoryFile(find(place).projectPath, fileName),
       }),

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { appendFileSync, existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { MessageBuilderContribution, SessionConfig } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
@@ -115,8 +115,9 @@ test('people read, change and delete what agents have saved, and the index follo
   writeFileSync(join(directory, 'MEMORY.md'), '# Index\n- [Role](role.md) — Ana leads\n- [Gone](gone.md) — Old\n')
 
   const fileName = 'role.md'
-  expect(await invoke('memory:read', { sessionId, fileName })).toEqual({ description: 'Ana leads', text: 'Ana.' })
-  await invoke('memory:write', { sessionId, fileName, description: 'Ben: leads', text: 'Ben.' })
+  const seen = await invoke('memory:read', { sessionId, fileName })
+  expect(seen).toEqual({ description: 'Ana leads', text: 'Ana.' })
+  await invoke('memory:write', { sessionId, fileName, description: 'Ben: leads', text: 'Ben.', seen })
   expect(await invoke('memory:list', { sessionId })).toMatchObject({
     enabled: true,
     entries: [{ fileName, description: 'Ben: leads', type: 'user', ageDays: 0 }],
@@ -133,6 +134,41 @@ test('people read, change and delete what agents have saved, and the index follo
   expect(index()).toBe('# Index\n')
   await expect(invoke('memory:delete', { sessionId, fileName: './MEMORY.md' })).rejects.toThrow('El índice no se borra')
   await expect(invoke('memory:read', { sessionId, fileName: '../x' })).rejects.toThrow('fuera del directorio')
+})
+
+test.each([
+  ['pnpm', 'Use pnpm: never npm'],
+  ['ticket', 'Ana # Ben, `cart` @ 9:00'],
+  ['several lines', 'We use pnpm\n  and never npm', 'We use pnpm and never npm'],
+])('a sentence as agents write it is found, and saving it keeps all else: %s', async (_, written, read = written) => {
+  const { invoke, directory } = open()
+  const [fileName, text] = ['a.md', 'Because:\n\ndescription: of the lock file']
+  mkdirSync(directory, { recursive: true })
+  writeFileSync(
+    join(directory, fileName),
+    `---\nname: a\ndescription: ${written}\nmetadata:\n  type: feedback\n---\n\n${text}\n`,
+  )
+  const seen = await invoke('memory:read', { sessionId, fileName })
+  expect(seen).toEqual({ description: read, text })
+  await invoke('memory:write', { sessionId, fileName, ...seen, seen })
+  expect(await invoke('memory:read', { sessionId, fileName })).toEqual(seen)
+  expect(await invoke('memory:list', { sessionId })).toMatchObject({
+    entries: [{ fileName, description: read, type: 'feedback' }],
+  })
+})
+
+test('what an agent adds while a person edits a memory stays, and so does a header that nobody can read', async () => {
+  const { invoke, directory } = open()
+  const [fileName, content] = ['a.md', '---\nname: [a\n---\nWe use tabs.']
+  mkdirSync(directory, { recursive: true })
+  writeFileSync(join(directory, fileName), content)
+  const seen = await invoke('memory:read', { sessionId, fileName })
+  appendFileSync(join(directory, fileName), ' Ana wants them.')
+  const save = (input: object) =>
+    invoke('memory:write', { sessionId, fileName, text: `${seen.text} Always.`, ...input })
+  await expect(save({ seen })).rejects.toThrow('memoryRefusal.changed')
+  await save({ seen: await invoke('memory:read', { sessionId, fileName }) })
+  expect(readFileSync(join(directory, fileName), 'utf8')).toBe(`${content} Always.\n`)
 })
 
 test('a memory that is turned off shows nothing and tells agents nothing', async () => {

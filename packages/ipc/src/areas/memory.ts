@@ -126,6 +126,10 @@ function inPlace<Shape extends z.ZodRawShape>(shape: Shape) {
   return z.union([SessionInput.extend(shape), ProjectPlace.extend(shape)])
 }
 
+const MemoryText = z.object({ description: z.string().trim().optional(), text: z.string() })
+/** The sentence by which agents find a memory, where it has one, and what it says. */
+export type MemoryText = z.infer<typeof MemoryText>
+
 const fileName = z.string().min(1)
 const id = z.string().min(1)
 const EntryInput = SessionInput.extend({ id })
@@ -136,11 +140,14 @@ const inWindow = { permission: LOCAL, remote: 'local-only' } as const
 
 export const memoryChannels = {
   'memory:list': channel(inWindow, inPlace({})).answers<MemoryListing>(),
-  'memory:read': channel(inWindow, inPlace({ fileName })).answers<{ description?: string; text: string }>(),
-  /** Also keeps the line of the index that agents find the file by. */
+  'memory:read': channel(inWindow, inPlace({ fileName })).answers<MemoryText>(),
+  /**
+   * Also keeps the line of the index that agents find the file by. `seen` is what `memory:read` has answered: a file that an
+   * agent has changed since is left as it is.
+   */
   'memory:write': channel(
     inWindow,
-    inPlace({ fileName, description: z.string().trim().optional(), text: z.string() }),
+    inPlace({ fileName, ...MemoryText.shape, seen: MemoryText.optional() }),
   ).answers<void>(),
   /** `load` loads the memories first, where the settings want them loaded. */
   'memory:status': channel(inWindow, SessionInput.extend({ load: z.boolean() })).answers<MemoryRuntimeStatus>(),
