@@ -123,15 +123,17 @@ test('a thought that was opened in the agent’s work stays open when the turn e
   expect(screen.getByText('Look for drop handlers.')).toBeTruthy()
 })
 
-test('a session says when its folder is gone, until it is back', async () => {
+test('a session says when its folder is gone, until it is back, and where its damaged parts are', async () => {
   const user = userEvent.setup()
   let isFolderGone = true
-  bridge.answer({ 'session:snapshot': ({ sessionId }) => ({ ...chatSamples[sessionId]!, isFolderGone }) })
+  const damagedPaths = ['/data/a.corrupt-0']
+  bridge.answer({ 'session:snapshot': ({ sessionId }) => ({ ...chatSamples[sessionId]!, isFolderGone, damagedPaths }) })
   await show('code')
   const notice = screen.getByText(/^The folder .+ is no longer there/)
   isFolderGone = false
   await user.click(screen.getByRole('button', { name: 'Look again' }))
   await waitFor(() => expect(notice.isConnected).toBe(false))
+  expect(screen.getByText(/^Earlier parts of this conversation are damaged.+ \/data\/a\.corrupt-0\.$/)).toBeTruthy()
 })
 
 test('a session says that it has reached its spend limit, which keeps its agent silent', async () => {

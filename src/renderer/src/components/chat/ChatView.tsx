@@ -140,7 +140,12 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   return (
     <OpenRowsContext value={left.openRows}>
       <div className="@container flex h-full min-h-0 min-w-0 flex-1 flex-col">
-        <SessionNotices sessionId={sessionId} isFolderGone={chat.isFolderGone} onLookAgain={store.reload} />
+        <SessionNotices
+          sessionId={sessionId}
+          isFolderGone={chat.isFolderGone}
+          damagedPaths={chat.damagedPaths}
+          onLookAgain={store.reload}
+        />
         {isSummaryOpen && <Summary events={events} />}
         <div ref={frame} className="relative min-h-0 flex-1">
           {isReady && lastPrompt && !isVisible(lastPrompt.id) && (

@@ -12,11 +12,12 @@ import { ChangeFolderDialog } from '../worktrees/ChangeFolderDialog.tsx'
 interface SessionNoticesProps {
   sessionId: string
   isFolderGone: boolean
+  damagedPaths: readonly string[]
   onLookAgain(): Promise<void>
 }
 
 /** What concerns the session as a whole. */
-export function SessionNotices({ sessionId, isFolderGone, onLookAgain }: SessionNoticesProps) {
+export function SessionNotices({ sessionId, isFolderGone, damagedPaths, onLookAgain }: SessionNoticesProps) {
   const { t } = useTranslation()
   const sessionsError = useSessionsError()
   const { error: organizationError, isOffline } = useOrganizationId()
@@ -38,12 +39,16 @@ export function SessionNotices({ sessionId, isFolderGone, onLookAgain }: Session
   const raiseLimit = (spendLimitUsd: number) =>
     tellFailure(invoke('session:setSpendLimit', { sessionId, spendLimitUsd }), t('chat.limitNotRaised'))
   const restore = () => tellFailure(sessionActions.setArchived(sessionId, false), t('chat.restoreFailed'))
-  if (errors.length === 0 && !isArchived && !isFolderGone && !isLimitReached) return null
+  const hasErrors = errors.length > 0 || damagedPaths.length > 0
+  if (!hasErrors && !isArchived && !isFolderGone && !isLimitReached) return null
   return (
     <div className="border-b border-border bg-surface">
       <div className="mx-auto flex max-w-188 flex-col gap-2 px-4 py-2">
         {errors.map((error) => (
           <InlineError key={error}>{error}</InlineError>
+        ))}
+        {damagedPaths.map((path) => (
+          <InlineError key={path}>{t('chat.damaged', { path })}</InlineError>
         ))}
         {isFolderGone && (
           <InlineError

@@ -34,6 +34,7 @@ const en = {
     codeMore_other: '{{count}} more lines',
     conversationLog: 'Conversation',
     emptyAnswer: 'The model answered with nothing.',
+    damaged: 'Earlier parts of this conversation are damaged and can’t be shown. Their file is kept in {{path}}.',
     cutOff: 'The answer was cut off here: it reached the model’s output limit.',
     editQueued: 'Edit queued message',
     emptyDescription: 'The agent works in {{folder}}.',
@@ -325,6 +326,8 @@ const es: typeof en = {
     codeMore_other: '{{count}} líneas más',
     conversationLog: 'Conversación',
     emptyAnswer: 'El modelo no respondió nada.',
+    damaged:
+      'Hay partes anteriores de esta conversación dañadas que no se pueden mostrar. Su archivo se conserva en {{path}}.',
     cutOff: 'La respuesta se cortó aquí: alcanzó el límite de salida del modelo.',
     editQueued: 'Editar mensaje en cola',
     emptyDescription: 'El agente trabaja en {{folder}}.',

@@ -25,6 +25,8 @@ export interface SessionChat {
   hydrated: boolean
   /** The folder that the agent works in is no longer there. */
   isFolderGone: boolean
+  /** Where earlier parts of the conversation are that were damaged. */
+  damagedPaths: readonly string[]
   /** Why it could not be read. The rows are then those of the last reading. */
   readError: string | null
 }
@@ -56,6 +58,7 @@ export class SessionChatStore {
       run: run.getState(),
       hydrated: false,
       isFolderGone: false,
+      damagedPaths: [],
       readError: null,
     }
     this.#state = new Store<SessionChat>(state, () => {
@@ -127,9 +130,9 @@ export class SessionChatStore {
   #takeSnapshot(snapshot: SessionSnapshot): void {
     this.#stored = arrangeSnapshot(snapshot)
     this.#settledTimeline = stabilizeLine(this.#settledRows, groupTimelineActivity(this.#stored.settled, false))
-    const { isFolderGone } = snapshot
+    const { isFolderGone, damagedPaths = [] } = snapshot
     // Its listeners are told together with those of the run.
-    this.#state.set({ ...this.getState(), hydrated: true, isFolderGone, readError: null }, () => {})
+    this.#state.set({ ...this.getState(), hydrated: true, isFolderGone, damagedPaths, readError: null }, () => {})
   }
 
   #followRun(): void {
