@@ -8,6 +8,7 @@ export {
   setRateLimitSink,
   toGatewayCapabilities,
 } from './gateway/index.ts'
+export { canSwitchThinkingOff } from './options/index.ts'
 export { startLocalOAuthServer } from './oauth/index.ts'
 export {
   BUILTIN_SPECS,
@@ -16,3 +17,4 @@ export {
   getModelsForProvider,
   registerCatalogModels,
 } from './providers/index.ts'
+export { isOwnHost } from './reasoning/index.ts'

@@ -1,8 +1,8 @@
 import { type ModelPricing, type PricingWindow, resolvePricingAt } from '@loomdesk/engine-shared'
-import { getImmutableModelContext } from '@loomdesk/engine-llms'
+import { canSwitchThinkingOff, getImmutableModelContext } from '@loomdesk/engine-llms'
 import type { ModelCapabilities, ModelContextResolution, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
 import { findCatalogModel, findCatalogPrice, lookupStableModelReasoning } from './knownModels.ts'
-import { isOwnServer, nameService } from './modelServices.ts'
+import { findService, isOwnServer, nameService } from './modelServices.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 import { costApplies } from './turnCost.ts'
 
@@ -35,8 +35,20 @@ export function resolveModelContext(record: ProviderRecord, modelId: string): Mo
   }
 }
 
-/** How a model can be told to think: as its provider reports, else as the person says, else as its family does. */
+/**
+ * How a model can be told to think: as its provider reports, else as the person says, else as its family does. Not to think
+ * at all is only offered where a request can say so.
+ */
 export function resolveModelReasoning(record: ProviderRecord, modelId: string): ReasoningSupport | undefined {
+  const support = findReasoning(record, modelId)
+  // Older Claude models think only when they are asked to, so there is nothing to say.
+  if (!support?.canDisableThinking || record.type === 'anthropic') return support
+  const { type: providerId, baseUrl } = record
+  const connection = { providerId, routingProviderId: findService(record), baseUrl, modelId }
+  return { ...support, canDisableThinking: canSwitchThinkingOff(connection, support.effortLevels) }
+}
+
+function findReasoning(record: ProviderRecord, modelId: string): ReasoningSupport | undefined {
   const family = lookupStableModelReasoning(modelId)
   const reported = valueFor(record.reportedModelReasoning, modelId)
   if (reported) {

@@ -37,13 +37,23 @@ test.each([
     { modelEffortScales: { m: 'low-high-max' } },
     { effortLevels: ['low', 'high', 'max'], canDisableThinking: false },
   ],
-  ['m', { modelThinking: { m: 'optional' } }, { effortLevels: [], canDisableThinking: true }],
+  ['m', { modelThinking: { m: 'optional' } }, { effortLevels: [], canDisableThinking: false }],
+  [
+    'm',
+    { modelThinking: { m: 'optional' }, baseUrl: 'http://192.168.1.20:8000/v1' },
+    { effortLevels: [], canDisableThinking: true },
+  ],
   [
     'm',
     { ...reports([' Ultra', 'low', 'default_level']), modelThinking: { m: 'optional' } },
     { effortLevels: ['low'], canDisableThinking: false },
   ],
-  ['deepseek-flash', reports(['ultra']), { effortLevels: ['low', 'high', 'max'], canDisableThinking: true }],
+  ['deepseek-flash', reports(['ultra']), { effortLevels: ['low', 'high', 'max'], canDisableThinking: false }],
+  [
+    'deepseek-flash',
+    { baseUrl: 'https://api.deepseek.com/v1' },
+    { effortLevels: ['low', 'high', 'max'], canDisableThinking: true },
+  ],
 ])('%s with %o thinks as %o', (modelId, fields, expected) => {
   expect(resolveModelReasoning({ ...record, ...fields }, modelId)).toEqual(expected)
 })

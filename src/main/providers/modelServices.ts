@@ -1,4 +1,4 @@
-import { BUILTIN_SPECS } from '@loomdesk/engine-llms'
+import { BUILTIN_SPECS, isOwnHost } from '@loomdesk/engine-llms'
 import { ProviderType } from '@loomdesk/ipc/areas/provider'
 import type { ProviderRecord } from './providerRecord.ts'
 
@@ -6,9 +6,6 @@ type ServiceFields = Pick<ProviderRecord, 'type' | 'baseUrl' | 'catalogId'>
 
 /** Types of which everybody has servers of their own. */
 const LOCAL_SERVERS = new Set<ProviderType>(['ollama', 'lmstudio'])
-
-/** This computer, and others of the same network. */
-const OWN_HOST = /^(?:[^.]+|.+\.local|(?:127|10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\..+)$/
 
 /** By the type of provider that is made from them. Their addresses are read once, since every model asks for them. */
 const SERVICES = Map.groupBy(
@@ -46,7 +43,7 @@ export function nameService(record: ServiceFields): string {
 export function isOwnServer(record: ServiceFields): boolean {
   const { type, baseUrl } = record
   if (LOCAL_SERVERS.has(type)) return true
-  return type === 'openai-compatible' && !findService(record) && OWN_HOST.test(readHost(baseUrl))
+  return type === 'openai-compatible' && nameService(record) === type && isOwnHost(baseUrl)
 }
 
 /** Whether only the server itself knows which models it has. */

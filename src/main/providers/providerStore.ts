@@ -184,14 +184,19 @@ export class ProviderStore {
     return buildModelOptions(this.listProviders(), { includeHidden, at: new Date() })
   }
 
-  /** What the engine has to know of a model besides its own tables, by the model's id: its window and its price. */
+  /**
+   * What the engine has to know of a model besides its own tables, by the model's id: its window, its price and how it can
+   * be told to think.
+   */
   describeModel(choice: ModelChoice): Record<string, ModelInfo> | undefined {
     const { providerId, modelId } = choice
     const record = this.getProviderRecord(providerId)
     const contextWindow = this.resolveContextWindow(choice)
     const { pricing, pricingWindows } = record ? resolveModelPricing(record, modelId) : {}
-    if (contextWindow === undefined && pricing === undefined) return undefined
-    return { [modelId]: { id: modelId, name: modelId, contextWindow, pricing, pricingWindows } }
+    const effortLevels = this.resolveModelReasoning(providerId, modelId)?.effortLevels
+    const metadata = effortLevels?.length ? { effortLevels } : undefined
+    if (contextWindow === undefined && pricing === undefined && !metadata) return undefined
+    return { [modelId]: { id: modelId, name: modelId, contextWindow, pricing, pricingWindows, metadata } }
   }
 
   /** How many tokens a conversation with the model may have. Nothing when nobody knows. */

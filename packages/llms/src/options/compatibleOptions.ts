@@ -14,6 +14,9 @@ import {
 import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
 import type { ProviderOptionsTarget } from './target.ts'
 
+/** The least first. */
+const EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max']
+
 /** What a rule takes over from the options that every provider gets. */
 export interface Suppressions {
   genericThinking?: boolean
@@ -41,6 +44,7 @@ export function buildCompatibleProviderOptions({
     ...buildCompatibleThinkingOptions({ request, context, suppressions }),
     ...buildCompatibleEffortOptions({
       reasoning: request.reasoning,
+      effortLevels: context.model.metadata?.effortLevels,
       usesAnthropicReasoningRoute: resolveReasoningRoute(request, context) !== undefined,
       suppressEffortOptions: holdsBackReasoning(request, context),
       suppressions,
@@ -62,19 +66,27 @@ function buildCompatibleThinkingOptions({ request, context, suppressions }: Comp
 
 function buildCompatibleEffortOptions({
   reasoning,
+  effortLevels = [],
   usesAnthropicReasoningRoute,
   suppressEffortOptions,
   suppressions,
   anthropicReasoningPolicyKind,
 }: {
   reasoning: ReasoningRequest | undefined
+  effortLevels: readonly string[] | undefined
   usesAnthropicReasoningRoute: boolean
   suppressEffortOptions: boolean
   suppressions: Suppressions
   anthropicReasoningPolicyKind: AnthropicReasoningRequestPolicy['kind'] | undefined
 }): JSONObject {
-  const effort = reasoning?.effort
-  if (!effort || reasoning.enabled === false || suppressEffortOptions || suppressions.genericEffort) return {}
+  if (!reasoning || suppressEffortOptions || suppressions.genericEffort) return {}
+  const { enabled, effort } = reasoning
+  if (enabled === false) {
+    // Which one is the lowest differs from model to model, and another one fails the request.
+    const least = EFFORTS.find((level) => effortLevels.includes(level))
+    return least === undefined ? {} : { reasoningEffort: least }
+  }
+  if (!effort) return {}
   if (!usesAnthropicReasoningRoute) return { effort, reasoningEffort: effort, reasoningSummary: 'auto' }
   return anthropicReasoningPolicyKind === 'anthropic-adaptive' ? { effort, reasoningEffort: effort } : {}
 }

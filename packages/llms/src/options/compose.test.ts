@@ -89,6 +89,26 @@ test.each<[string, Call, object]>([
     { thinking: { type: 'disabled' } },
   ],
   [
+    'a server of its own hands it on to the template',
+    { providerId: 'openai-compatible', modelId: 'qwen3', baseUrl: 'http://192.168.1.20:8000/v1', reasoning: off },
+    { chat_template_kwargs: { enable_thinking: false } },
+  ],
+  [
+    'OpenAI gets the lowest level that the model has',
+    { providerId: 'openai-native', modelId: 'gpt-6-sol', effortLevels: ['low', 'none'], reasoning: off },
+    { reasoning: { effort: 'none' }, store: false, include: ['reasoning.encrypted_content'] },
+  ],
+  [
+    'and none where nobody knows them',
+    { providerId: 'openai-native', modelId: 'gpt-6-sol', reasoning: off },
+    { store: false, include: ['reasoning.encrypted_content'] },
+  ],
+  [
+    'Claude behind OpenRouter thinks a little',
+    { providerId: 'openrouter', modelId: 'anthropic/claude-opus-5.5', reasoning: off },
+    { reasoning: { effort: 'low' }, cache_control: { type: 'ephemeral' } },
+  ],
+  [
     'Ollama stops a model that thinks by itself',
     { providerId: 'ollama', reasoning: off },
     { reasoning_effort: 'none', reasoning: { effort: 'none' } },

@@ -7,7 +7,9 @@ import {
   buildRoutedGlmReasoningProviderOptionsPatch,
   isGlmModel,
   isMiniMaxModel,
+  isOwnHost,
   isProviderBaseOrigin,
+  resolveClaudeGeneration,
   resolveModelFamily,
   type AnthropicReasoningRequestPolicy,
 } from '../reasoning/index.ts'
@@ -77,6 +79,18 @@ const deepSeekRule: ProviderOptionRule = {
     buildCompatiblePatch(request.providerId, providerOptionsKey, { thinking: { type: 'disabled' } }),
 }
 
+/** vLLM, SGLang and llama.cpp hand this on to the template that writes a model's prompt. */
+const ownServerRule: ProviderOptionRule = {
+  matches: ({ request, context }) =>
+    request.reasoning?.enabled === false &&
+    (context.config.routingProviderId ?? request.providerId) === 'openai-compatible' &&
+    isOwnHost(context.config.baseUrl) &&
+    // What stands there is a proxy of one's own, and the service behind it may refuse what it does not know.
+    !/claude|gemini|gpt-\d/i.test(request.modelId),
+  build: ({ request, providerOptionsKey }) =>
+    buildCompatiblePatch(request.providerId, providerOptionsKey, { chat_template_kwargs: { enable_thinking: false } }),
+}
+
 const openRouterRule: ProviderOptionRule = {
   matches: isOpenRouterRequest,
   suppresses: { genericThinking: true, genericEffort: true },
@@ -119,6 +133,7 @@ const PROVIDER_OPTION_RULES: readonly ProviderOptionRule[] = [
   openAiCodexRule,
   ollamaReasoningDefaultOnDisableRule,
   deepSeekRule,
+  ownServerRule,
   openRouterRule,
   geminiRule,
   glmRule,
@@ -143,8 +158,9 @@ export function resolveProviderOptionSuppressions(
 }
 
 /** OpenRouter has one form of reasoning for the models of all makers. */
-function buildOpenRouterReasoningOptions({ reasoning }: GatewayRequest): JSONObject | undefined {
-  if (reasoning?.enabled === false) return { effort: 'none' }
+function buildOpenRouterReasoningOptions({ modelId, reasoning }: GatewayRequest): JSONObject | undefined {
+  // Some of the newer Claude models refuse not to think at all.
+  if (reasoning?.enabled === false) return { effort: resolveClaudeGeneration(modelId) >= 5 ? 'low' : 'none' }
   if (reasoning?.budgetTokens !== undefined) return { max_tokens: reasoning.budgetTokens }
   if (reasoning?.effort) return { effort: reasoning.effort }
   return reasoning?.enabled ? { enabled: true } : undefined

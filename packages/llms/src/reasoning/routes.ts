@@ -78,6 +78,12 @@ export function isProviderBaseOrigin({ config, provider }: ProviderCallContext, 
   return url ? url.origin === origin : address === origin || address.startsWith(`${origin}/`)
 }
 
+/** Whether an address leads to this computer, or to another one of the same network. */
+export function isOwnHost(address = ''): boolean {
+  const host = URL.parse(address)?.hostname ?? ''
+  return /^(?:\[(?:::1|f[cde].*)\]|[^.[]+|.+\.local|(?:127|10|192\.168|172\.(?:1[6-9]|2\d|3[01]))\..+)$/.test(host)
+}
+
 /** Providers without routing metadata can still say, or show by their adapter, that they work like Anthropic's API. */
 function cachesLikeAnthropic({ provider }: ProviderCallContext): boolean {
   const strategy = provider.metadata?.promptCacheStrategy

@@ -43,6 +43,8 @@ export interface GatewayModelMetadata {
   releaseDate?: string
   /** The model reasons unless the request turns it off. */
   reasoningDefaultOn?: boolean
+  /** How much it can be told to think, as far as its provider or a person names that. */
+  effortLevels?: readonly string[]
 }
 
 export interface ProviderMetadata {

@@ -7,6 +7,7 @@ export function testCall({
   family,
   capabilities,
   reasoningDefaultOn,
+  effortLevels,
   ...request
 }: Partial<GatewayRequest> & {
   provider?: Partial<ProviderManifest>
@@ -14,6 +15,7 @@ export function testCall({
   family?: string
   capabilities?: string[]
   reasoningDefaultOn?: boolean
+  effortLevels?: string[]
 }): [GatewayRequest, ProviderCallContext] {
   const { providerId = 'router', modelId = 'm' } = request
   return [
@@ -21,7 +23,13 @@ export function testCall({
     {
       provider: { id: providerId, name: providerId, defaultModelId: modelId, models: [], ...provider },
       config: { providerId, baseUrl },
-      model: { id: modelId, name: modelId, providerId, capabilities, metadata: { family, reasoningDefaultOn } },
+      model: {
+        id: modelId,
+        name: modelId,
+        providerId,
+        capabilities,
+        metadata: { family, reasoningDefaultOn, effortLevels },
+      },
     },
   ]
 }

@@ -24,5 +24,7 @@ export interface ModelInfo {
   metadata?: {
     /** The model reasons unless the request turns it off. */
     reasoningDefaultOn?: boolean
+    /** How much the model can be told to think, in the words of its provider: "none", "low", "high". */
+    effortLevels?: string[]
   }
 }

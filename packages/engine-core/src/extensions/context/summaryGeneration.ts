@@ -13,6 +13,11 @@ import {
 const MAX_SPLIT_DEPTH = 4
 const MAX_MESSAGE_CHARS = 16_000
 
+/** Many models cannot be kept from thinking, and their thoughts count as a part of the answer. */
+const THOUGHT_TOKENS = 16_000
+/** For a model that has not come to the end of its summary. */
+const MANY_THOUGHT_TOKENS = 3 * THOUGHT_TOKENS
+
 const SYSTEM_PROMPT = 'Summarize the provided coding session into a concise continuation note with detailed next steps.'
 
 /** A model that sums conversations up in place of the agent's own. */
@@ -66,15 +71,27 @@ function layOver({ providerConfig, ...choices }: SummarizerConfig): ProviderConf
   return providerConfig?.providerId === choices.providerId ? { ...providerConfig, ...choices } : choices
 }
 
+class SummaryError extends Error {
+  readonly thoughtTokens: number
+
+  /** `thoughtTokens` says how much room for thoughts may help. */
+  constructor(message: string | undefined, thoughtTokens: number) {
+    super(message)
+    this.thoughtTokens = thoughtTokens
+  }
+}
+
 /** Asks for a summary once. An answer that was cut short has lost its end, where the next steps stand. */
 async function generateSummary({
   providerConfig,
   request,
+  thoughtTokens,
   logger,
   onUsage,
-}: SummaryOptions & { request: string }): Promise<string> {
-  const { abortSignal, modelId, providerId } = providerConfig
-  const handler = await createHandlerAsync(providerConfig)
+}: SummaryOptions & { request: string; thoughtTokens: number }): Promise<string> {
+  const { abortSignal, maxOutputTokens, modelId, providerId } = providerConfig
+  const limit = maxOutputTokens && maxOutputTokens + thoughtTokens
+  const handler = await createHandlerAsync({ ...providerConfig, maxOutputTokens: limit })
   try {
     let text = ''
     for await (const chunk of handler.createMessage(SYSTEM_PROMPT, [{ role: 'user', content: request }])) {
@@ -84,8 +101,12 @@ async function generateSummary({
         onUsage({ inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens, totalCost })
       }
       if (chunk.type !== 'done') continue
-      if (!chunk.success) throw new Error(chunk.error)
-      if (chunk.incompleteReason) throw new Error('The summary reached the output limit of its model.')
+      const { status = 0 } = chunk
+      // What was refused may have been the limit itself.
+      if (!chunk.success) throw new SummaryError(chunk.error, status >= 400 && status < 500 ? 0 : thoughtTokens)
+      if (chunk.incompleteReason) {
+        throw new SummaryError('The summary reached the output limit of its model.', MANY_THOUGHT_TOKENS)
+      }
     }
     // A stopped request ends like one that is done.
     abortSignal?.throwIfAborted()
@@ -100,16 +121,17 @@ async function generateSummary({
 export async function generateSummaryWithRecovery(options: RecoveryOptions, depth = 0): Promise<string> {
   const { messagesToFold, bridge, buildRequest, logger, providerConfig } = options
   const request = buildRequest([...(bridge ? [bridge] : []), ...messagesToFold])
+  let thoughtTokens = THOUGHT_TOKENS
   try {
-    return await generateSummary({ ...options, request })
+    return await generateSummary({ ...options, request, thoughtTokens })
   } catch (error) {
     providerConfig.abortSignal?.throwIfAborted()
-    if (isTooLong(error)) return summarizeInParts(options, depth, error)
+    thoughtTokens = error instanceof SummaryError ? error.thoughtTokens : 0
     const facts = { messages: messagesToFold.length, error: formatError(error) }
     logger?.debug('Compaction summary failed, retrying once', facts)
   }
   try {
-    return await generateSummary({ ...options, request })
+    return await generateSummary({ ...options, request, thoughtTokens })
   } catch (error) {
     if (isTooLong(error)) return summarizeInParts(options, depth, error)
     throw error
