@@ -1,14 +1,18 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { lostSettings } from '@loomdesk/ipc/areas/config'
 import { language, safeMode, uiZoom } from '@loomdesk/ipc/areas/system'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { openConfig } from './index.ts'
 
-function open() {
-  const base = openTestBase()
-  const { channels, dispose } = openConfig({ ...base, listSettings: () => [language, safeMode, uiZoom] })
+const settings = [language, lostSettings, safeMode, uiZoom]
+
+function open(base = openTestBase()) {
+  const { channels, start, dispose } = openConfig({ ...base, listSettings: () => settings })
   onTestFinished(dispose)
-  return { invoke: connectWindow(channels), events: base.events }
+  return { invoke: connectWindow(channels), events: base.events, start }
 }
 
 test('a setting that one interface changes is told to all, and a value that it cannot have is refused', async () => {
@@ -24,4 +28,18 @@ test.each(['support.safeMode', 'providers', '__loomdeskConfigVersion'])('no inte
   const { invoke } = open()
   await expect(invoke('config:get', { key })).rejects.toThrow(key)
   await expect(invoke('config:set', { key, value: {} })).rejects.toThrow(key)
+})
+
+test('people hear that their settings are lost, until they have read it', async () => {
+  vi.spyOn(process, 'emitWarning').mockReturnValueOnce()
+  const base = openTestBase()
+  const path = join(base.dataDir, 'config.json')
+  writeFileSync(path, '{"permissions.bashDeny":["git push"')
+  const { invoke, start } = open(base)
+  await start()
+  const { key } = lostSettings
+  expect(await invoke('config:get', { key })).toBe(`${path}.corrupt-0`)
+  // As the page's request arrives, which JSON has been through.
+  await invoke('config:set', { key })
+  expect(await invoke('config:get', { key })).toBeUndefined()
 })

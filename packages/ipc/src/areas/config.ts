@@ -1,9 +1,13 @@
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { setting, type SettingValues } from '../setting.ts'
 
 export const ConfigGetInput = z.strictObject({ key: z.string().min(1) })
 
-export const ConfigSetInput = z.strictObject({ key: z.string().min(1), value: z.unknown() })
+export const ConfigSetInput = z.strictObject({ key: z.string().min(1), value: z.unknown().optional() })
+
+/** The file with all earlier settings, which was damaged. It stands here until the person has read of it. */
+export const lostSettings = setting('support.lostSettings', { schema: z.string() })
 
 export const configChannels = {
   /** Answers what holds: the organisation's value, the stored one or the default. */
@@ -14,6 +18,7 @@ export const configChannels = {
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof configChannels> {}
+  interface Settings extends SettingValues<typeof lostSettings> {}
   interface EventPayloads {
     /** Settings hold something else now, whoever changed them: an interface, the application, or another process. */
     'config-changed': { keys: readonly string[] }

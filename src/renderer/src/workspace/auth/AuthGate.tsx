@@ -5,6 +5,7 @@ import { Button, Icon, IconButton, LoomMark, Spinner, Tooltip } from '../../comp
 import { formatDateTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useAuth } from '../../components/account/index.ts'
+import { useConfigValue } from '../../store/index.ts'
 import { gateView } from './authForm.ts'
 import { LoginScreen } from './LoginScreen.tsx'
 
@@ -26,8 +27,12 @@ export function AuthGate({ children }: { children: ReactNode }) {
       return (
         <>
           {children}
-          {status?.unverified && <UnverifiedNotice lastVerifiedAt={status.lastVerifiedAt} />}
-          {status?.repair && <RepairNotice {...status.repair} />}
+          {/* It hangs where toasts do, clear of the composer. */}
+          <div className="fixed right-3 top-[calc(52px+env(safe-area-inset-top))] z-30 flex flex-col items-end gap-2">
+            {status?.unverified && <UnverifiedNotice lastVerifiedAt={status.lastVerifiedAt} />}
+            {status?.repair && <RepairNotice {...status.repair} />}
+            <LostSettingsNotice />
+          </div>
         </>
       )
   }
@@ -74,30 +79,52 @@ function RepairNotice({ preservedPath, restoredFrom }: AccountRepair) {
   const { t } = useTranslation()
   return (
     <Notice>
-      <div className="max-w-80 py-1.5">
-        <p className="flex items-center gap-2">
-          <Icon icon={DatabaseBackup} className="text-warning" />
-          {t('auth.repaired')}
-        </p>
-        <p className="mt-1 wrap-anywhere">
-          {restoredFrom === null
-            ? t('auth.repairedAnew', { path: preservedPath })
-            : t('auth.repairedFrom', { date: formatDateTime(Date.parse(restoredFrom)), path: preservedPath })}
-        </p>
-      </div>
+      <DamageReport title={t('auth.repaired')}>
+        {restoredFrom === null
+          ? t('auth.repairedAnew', { path: preservedPath })
+          : t('auth.repairedFrom', { date: formatDateTime(Date.parse(restoredFrom)), path: preservedPath })}
+      </DamageReport>
     </Notice>
   )
 }
 
-/** Stays away once dismissed, until its reason comes anew. It hangs where toasts do, clear of the composer. */
-function Notice({ children }: { children: ReactNode }) {
+/** It comes back with the next start when nobody has dismissed it. */
+function LostSettingsNotice() {
+  const { t } = useTranslation()
+  const [path, setPath] = useConfigValue('support.lostSettings')
+  if (path === undefined) return null
+  return (
+    <Notice onDismiss={() => setPath(undefined)}>
+      <DamageReport title={t('auth.settingsLost')}>{t('auth.settingsLostHint', { path })}</DamageReport>
+    </Notice>
+  )
+}
+
+function DamageReport({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <div className="max-w-80 py-1.5">
+      <p className="flex items-center gap-2">
+        <Icon icon={DatabaseBackup} className="text-warning" />
+        {title}
+      </p>
+      <p className="mt-1 wrap-anywhere">{children}</p>
+    </div>
+  )
+}
+
+/** Stays away once dismissed, until its reason comes anew. */
+function Notice({ onDismiss, children }: { onDismiss?(): void; children: ReactNode }) {
   const { t } = useTranslation()
   const [isDismissed, setDismissed] = useState(false)
   if (isDismissed) return null
+  const dismiss = () => {
+    setDismissed(true)
+    onDismiss?.()
+  }
   return (
-    <output className="fixed right-3 top-[calc(52px+env(safe-area-inset-top))] z-30 flex items-center gap-2 rounded-block border border-border bg-raised py-1 pr-1 pl-3 text-secondary shadow-float">
+    <output className="flex items-center gap-2 rounded-block border border-border bg-raised py-1 pr-1 pl-3 text-secondary shadow-float">
       {children}
-      <IconButton icon={X} size="sm" label={t('common.dismiss')} onClick={() => setDismissed(true)} />
+      <IconButton icon={X} size="sm" label={t('common.dismiss')} onClick={dismiss} />
     </output>
   )
 }

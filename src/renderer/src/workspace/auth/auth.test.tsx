@@ -52,6 +52,20 @@ test('people hear from when their projects are when these had to be repaired', a
   expect(screen.queryByText(/damaged/)).toBeNull()
 })
 
+test('people hear that their settings are gone until they have read it', async () => {
+  const kept: unknown[] = []
+  bridge.answer({
+    'auth:status': signedIn,
+    'config:get': '/data/config.json.corrupt-0',
+    'config:set': ({ value }) => void kept.push(value),
+  })
+  const user = openGate()
+  await screen.findByText(/nothing that you had forbidden.*config\.json\.corrupt-0\.$/)
+  await user.click(screen.getByRole('button', { name: 'Dismiss' }))
+  expect(screen.queryByText(/damaged/)).toBeNull()
+  expect(kept).toEqual([undefined])
+})
+
 test('a forgotten password takes only the address, and the notice can be left to correct it', async () => {
   const asked: string[] = []
   bridge.answer({
