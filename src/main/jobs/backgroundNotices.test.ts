@@ -15,7 +15,7 @@ test.for([
   onTestFinished(() => void vi.useRealTimers())
   const failed = { end: 'failed', failure: { kind, message: 'No.' } } as unknown as TurnStamp
   let session = { id: 's', state: 'idle', spentUsd: 0 } as SessionRecord
-  const startTurn = vi.fn(async () => void notices.sessionModule.onTurnAtRest('s', failed))
+  const startTurn = vi.fn<() => Promise<void>>(async () => void notices.sessionModule.onTurnAtRest('s', failed))
   const open = () =>
     new BackgroundNotices({
       sessions: {
@@ -26,7 +26,8 @@ test.for([
           records: () => [session],
           rawRecord: () => session,
           requireRecord: () => session,
-          update: (_: string, change: (newest: SessionRecord) => object) => (session = { ...session, ...change(session) }),
+          update: (_: string, change: (newest: SessionRecord) => object) =>
+            (session = { ...session, ...change(session) }),
         },
       },
       onEvent: () => () => {},

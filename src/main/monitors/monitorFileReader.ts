@@ -1,8 +1,9 @@
 import { constants, type Stats } from 'node:fs'
 import { type FileHandle, open, stat } from 'node:fs/promises'
+import { findTextEnd } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { Reading, ReadMonitor } from './monitorSources.ts'
-import { KNOWN_CHARS, readOn } from './readOn.ts'
+import { digestAt, KNOWN_CHARS } from './readOn.ts'
 import { SourceUnavailableError } from './sourceUnavailableError.ts'
 
 /** The same place in the text and in the file. */
@@ -11,16 +12,21 @@ interface Place {
   bytes: number
 }
 
-interface KnownFile {
-  state: string
+const FILE_START: Place = { cursor: 0, bytes: 0 }
+
+interface KnownText {
   reading: Reading
   /** Where that reading begins and ends. The next one begins at either. */
   places: readonly Place[]
 }
 
+/** How much is read at once. A log can be larger than any text. */
+const PIECE_BYTES = 8 * 1024 * 1024
+const SEARCHED_BYTES = 256 * 1024
+
 /** Reads files at rest once, and of those that grow what is new. */
 export class MonitorFileReader {
-  readonly #files = new Map<string, KnownFile>()
+  readonly #files = new Map<string, KnownText & { state: string }>()
 
   /** `findPath` says which file the path leads to, or refuses it. Answers nothing for a file that became shorter. */
   async read(
@@ -37,7 +43,7 @@ export class MonitorFileReader {
     const file = await openRegularFile(findPath())
     try {
       const place = known?.places.find((one) => one.cursor === cursor)
-      const found = (place && (await readBehind(file, monitor, place))) ?? (await readWhole(file, monitor, signal))
+      const found = (place && (await readBehind(file, monitor, place))) ?? (await readAnew(file, monitor, signal))
       if (found) this.#files.set(monitorId, { state, ...found })
       return found?.reading
     } finally {
@@ -55,28 +61,65 @@ export function describeState({ dev, ino, size, mtimeMs }: Stats, cursor: number
 }
 
 /** Answers nothing for a file that has changed before that place. */
-async function readBehind(file: FileHandle, monitor: ReadMonitor, place: Place) {
+async function readBehind(file: FileHandle, { digest }: ReadMonitor, place: Place): Promise<KnownText | undefined> {
   // UTF-8 has at most three bytes for each character.
-  const start = place.bytes - 3 * KNOWN_CHARS
+  const start = Math.max(0, place.bytes - 3 * KNOWN_CHARS)
+  const bytes = await readBytes(file, start, place.bytes - start + PIECE_BYTES)
+  const begin = place.bytes - start
+  if (bytes.length < begin) return undefined
+  const before = bytes.toString('utf8', 0, begin)
+  if (digest !== undefined && digest !== digestAt(before, before.length)) return undefined
+
+  const end = findTextEnd(bytes, begin)
+  const text = bytes.toString('utf8', begin, end)
+  const cursor = place.cursor + text.length
+  const known = before + text.slice(-KNOWN_CHARS)
+  return {
+    reading: { text, cursor, digest: digestAt(known, known.length) },
+    places: [place, { cursor, bytes: start + end }],
+  }
+}
+
+/** For a monitor whose place is not known, or no longer. A file that has changed before it is new as a whole. */
+async function readAnew(file: FileHandle, monitor: ReadMonitor, signal: AbortSignal): Promise<KnownText | undefined> {
+  const place = await findPlace(file, monitor.cursor, signal)
+  if (!place) return undefined
+  return (await readBehind(file, monitor, place)) ?? readBehind(file, { ...monitor, digest: undefined }, FILE_START)
+}
+
+/** Answers nothing for a file that ends before. */
+async function findPlace(file: FileHandle, cursor: number, signal: AbortSignal): Promise<Place | undefined> {
+  let place = FILE_START
+  while (place.cursor < cursor) {
+    signal.throwIfAborted()
+    const bytes = await readBytes(file, place.bytes, SEARCHED_BYTES)
+    const end = findTextEnd(bytes, 0)
+    if (end === 0) return undefined
+    const { length } = bytes.toString('utf8', 0, end)
+    const isWithin = place.cursor + length > cursor
+    place = isWithin
+      ? { cursor, bytes: place.bytes + countBytes(bytes, cursor - place.cursor) }
+      : { cursor: place.cursor + length, bytes: place.bytes + end }
+  }
+  return place
+}
+
+/** How many bytes stand for so many characters. Those that are no text are read as other ones, so the text does not tell. */
+function countBytes(bytes: Buffer, chars: number): number {
+  let [fewest, most] = [0, bytes.length]
+  while (fewest < most) {
+    const middle = Math.ceil((fewest + most) / 2)
+    if (bytes.toString('utf8', 0, middle).length <= chars) fewest = middle
+    else most = middle - 1
+  }
+  return fewest
+}
+
+async function readBytes(file: FileHandle, start: number, length: number): Promise<Buffer> {
   const { size } = await file.stat()
-  if (start <= 0 || size < place.bytes) return undefined
-  const { buffer, bytesRead } = await file.read(Buffer.alloc(size - start), 0, size - start, start)
-  const before = buffer.toString('utf8', 0, place.bytes - start)
-  const text = before + buffer.toString('utf8', place.bytes - start, bytesRead)
-  const reading = readOn(text, monitor, place.cursor - before.length)
-  return reading && { reading, places: findPlaces(reading, place) }
-}
-
-async function readWhole(file: FileHandle, monitor: ReadMonitor, signal: AbortSignal) {
-  const text = await file.readFile({ encoding: 'utf8', signal })
-  const reading = readOn(text, monitor)
-  if (!reading) return undefined
-  const cursor = reading.cursor - reading.text.length
-  return { reading, places: findPlaces(reading, { cursor, bytes: Buffer.byteLength(text.slice(0, cursor)) }) }
-}
-
-function findPlaces({ text, cursor }: Reading, begin: Place): Place[] {
-  return [begin, { cursor, bytes: begin.bytes + Buffer.byteLength(text) }]
+  const buffer = Buffer.alloc(Math.max(0, Math.min(length, size - start)))
+  const { bytesRead } = await file.read(buffer, 0, buffer.length, start)
+  return buffer.subarray(0, bytesRead)
 }
 
 async function openRegularFile(path: string): Promise<FileHandle> {

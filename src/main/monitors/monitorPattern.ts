@@ -35,8 +35,9 @@ export async function findMatches(pattern: string, text: string, maxLines: numbe
   const matches: Matches = { count: 0, lines: [] }
   for (let begin = 0, end = 0; begin < text.length; begin = end) {
     if (begin > 0) await setImmediate()
-    end = text.length - begin <= PIECE_CHARS ? text.length : text.lastIndexOf('\n', begin + PIECE_CHARS) + 1
-    if (end <= begin) end = begin + PIECE_CHARS
+    const next = text.slice(begin, begin + PIECE_CHARS)
+    const isLast = begin + next.length === text.length
+    end = begin + ((!isLast && next.lastIndexOf('\n') + 1) || next.length)
     const piece = text.slice(begin, end)
     const places = withinTime(() => Array.from(piece.matchAll(expression), ({ index }) => index), MATCHING_MS)
     const lineStarts = new Map(places.map((place) => [place && piece.lastIndexOf('\n', place - 1) + 1, place]))

@@ -1,4 +1,4 @@
-import { appendFileSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { appendFileSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -83,7 +83,7 @@ test('a file is watched on from its last match, and a line that comes in two pie
 
 test('a large log is read on behind what is known of it, and one that was written anew is new as a whole', async () => {
   const { file } = openWorld()
-  const reader = new MonitorFileReader()
+  let reader = new MonitorFileReader()
   const known = 'es läuft …\n'.repeat(100_000)
   writeFileSync(file, known)
   let monitor: ReadMonitor = { monitorId: 'm', sessionId: 'chat', source: fileAt('log'), cursor: 0 }
@@ -99,6 +99,20 @@ test('a large log is read on behind what is known of it, and one that was writte
   }
   writeFileSync(file, known.toUpperCase().repeat(2))
   expect(await read()).toBe(known.toUpperCase().repeat(2))
+
+  // After a restart, its place has to be found again. Not all of it need be text.
+  const longer = Buffer.concat([Buffer.from(known), Buffer.from([0xfc, 10]), Buffer.from(known.repeat(7))])
+  writeFileSync(file, longer)
+  const pieces = [await read(), await read()]
+  expect(pieces.join('')).toBe(longer.toString())
+  expect(pieces[0]).toMatch(/…\n$/)
+  reader = new MonitorFileReader()
+  appendFileSync(file, 'bereit\n')
+  expect(await read()).toBe('bereit\n')
+
+  // More than fits into any text.
+  truncateSync(file, 2 ** 30)
+  expect(await read()).toMatch(/^\0+$/)
 })
 
 test('what cannot be watched is refused at once', async () => {
