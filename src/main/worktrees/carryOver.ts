@@ -1,6 +1,8 @@
-import { cp } from 'node:fs/promises'
-import { join } from 'node:path'
+import { cp, lstat, readdir, readFile, writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
 import { runGit } from '@loomdesk/engine-core'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { splitList } from '../git/index.ts'
 import { unlessRefused } from './findPlace.ts'
 
 /** What people keep in a project for its agents: rules, skills, commands, hooks and what they may touch. */
@@ -15,9 +17,45 @@ export async function carryOver(folder: string, copy: string): Promise<void> {
   const { stdout: files } = await runGit(folder, list)
   if (files === '') return
   const ignored = await unlessRefused(runGit(copy, ['check-ignore', '-z', '--stdin'], { input: files }))
-  for (const path of ignored?.stdout.split('\0') ?? []) {
+  const carried: string[] = []
+  for (const path of splitList(ignored?.stdout ?? '')) {
     // A repository of its own has a slash behind its name.
-    if (path === '' || path.endsWith('/')) continue
+    if (path.endsWith('/')) continue
     await cp(join(folder, path), join(copy, path), { verbatimSymlinks: true, force: false })
+    carried.push(await describeState(join(copy, path)))
   }
+  await writeFile(await findNote(copy), carried.join('\0'))
+}
+
+/** Of some files and folders in a copy, those that hold more than what was brought along, or have changed since. */
+export async function leaveOutCarried(copy: string, paths: readonly string[]): Promise<string[]> {
+  const carried = await readFile(await findNote(copy), 'utf8').then(splitList, (error: unknown): string[] => {
+    if (hasErrorCode(error, 'ENOENT')) return []
+    throw error
+  })
+  const isChanged = await Promise.all(
+    paths.map(async (name) => {
+      const path = join(copy, name)
+      if (!carried.some((state) => state.includes(` ${path}`))) return true
+      const states = await Promise.all((await listFiles(path)).map(describeState))
+      return !states.every((state) => carried.includes(state))
+    }),
+  )
+  return paths.filter((_, index) => isChanged[index])
+}
+
+/** It lies with what git keeps of the copy, and goes with that. */
+async function findNote(copy: string): Promise<string> {
+  const { stdout } = await runGit(copy, ['rev-parse', '--git-path', 'loomdesk-carried'])
+  return resolve(copy, stdout.trim())
+}
+
+async function describeState(path: string): Promise<string> {
+  return `${(await lstat(path)).mtimeMs} ${path}`
+}
+
+async function listFiles(path: string): Promise<string[]> {
+  if (!(await lstat(path)).isDirectory()) return [path]
+  const entries = await readdir(path, { recursive: true, withFileTypes: true })
+  return entries.flatMap((entry) => (entry.isDirectory() ? [] : [join(entry.parentPath, entry.name)]))
 }

@@ -1,6 +1,8 @@
-import { runGit } from '@loomdesk/engine-core'
+import { basename } from 'node:path'
+import { INSTALLED_FOLDERS, runGit } from '@loomdesk/engine-core'
 import type { UnmergedWork } from '@loomdesk/ipc/areas/worktree'
 import { splitList } from '../git/index.ts'
+import { leaveOutCarried } from './carryOver.ts'
 
 /** The commit from which an agent's copy begins is no work of that agent. */
 export const SNAPSHOT_MESSAGE = 'loomdesk: session snapshot'
@@ -9,6 +11,18 @@ export const SNAPSHOT_MESSAGE = 'loomdesk: session snapshot'
 export async function findWork(checkout: string, branch?: string): Promise<UnmergedWork> {
   const [changes, commits] = await Promise.all([listChanges(checkout), countOwnCommits(checkout, 'HEAD', branch)])
   return { changes: changes.length, commits }
+}
+
+/** Programs fill them anew by themselves. */
+const MADE_AGAIN: readonly string[] = [...INSTALLED_FOLDERS, '__pycache__']
+
+/** Names what git ignores, since it would be lost as well: results, settings, databases. A folder is one entry. */
+export async function findIgnored(checkout: string): Promise<string[]> {
+  const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=normal', '--ignored']
+  const { stdout } = await runGit(checkout, [...args, '--ignore-submodules=all'])
+  const paths = splitList(stdout).flatMap((entry) => (entry.startsWith('!! ') ? [entry.slice(3)] : []))
+  const own = paths.filter((path) => !MADE_AGAIN.includes(basename(path)))
+  return leaveOutCarried(checkout, own)
 }
 
 /** The state and the path of each, as git prints them. A new folder is one entry. */

@@ -62,37 +62,40 @@ test('A copy stays as long as an agent is at work in it', async () => {
   expect(existsSync(path)).toBe(false)
 })
 
-test.each(['a drive', 'the data directory'])('A copy that is missing with all others in %s was not deleted', async (place) => {
-  const storage = place === 'a drive' ? join(world.root, 'drive') : join(world.dataDir, 'worktrees')
-  if (place === 'a drive') {
-    mkdirSync(storage)
-    await world.config.set(worktreesRoot, storage)
-  }
-  const { id, worktreePath = '' } = await createInCopy()
-  const moved = await createInCopy('loom/work-2')
-  renameSync(storage, `${storage}-elsewhere`)
-  // Its mount point stays.
-  if (place === 'a drive') mkdirSync(storage)
-  const send = () => world.invoke('session:send', { sessionId: id, text: 'where' })
-  await expect(send()).rejects.toThrow('is not there')
-  await createInCopy('loom/work-3')
-  await expect(send()).rejects.toThrow('is not there')
-  await worktrees.start()
-  expect(await get(id)).toMatchObject({ worktreePath, workspaceRoot: worktreePath })
+test.each(['a drive', 'the data directory'])(
+  'A copy that is missing with all others in %s was not deleted',
+  async (place) => {
+    const storage = place === 'a drive' ? join(world.root, 'drive') : join(world.dataDir, 'worktrees')
+    if (place === 'a drive') {
+      mkdirSync(storage)
+      await world.config.set(worktreesRoot, storage)
+    }
+    const { id, worktreePath = '' } = await createInCopy()
+    const moved = await createInCopy('loom/work-2')
+    renameSync(storage, `${storage}-elsewhere`)
+    // Its mount point stays.
+    if (place === 'a drive') mkdirSync(storage)
+    const send = () => world.invoke('session:send', { sessionId: id, text: 'where' })
+    await expect(send()).rejects.toThrow('is not there')
+    await createInCopy('loom/work-3')
+    await expect(send()).rejects.toThrow('is not there')
+    await worktrees.start()
+    expect(await get(id)).toMatchObject({ worktreePath, workspaceRoot: worktreePath })
 
-  // The person can still choose another folder.
-  const choice = { sessionId: moved.id, path: world.project }
-  expect(await world.invoke('session:changeWorkspace', choice)).toMatchObject({ workspaceRoot: world.project })
+    // The person can still choose another folder.
+    const choice = { sessionId: moved.id, path: world.project }
+    expect(await world.invoke('session:changeWorkspace', choice)).toMatchObject({ workspaceRoot: world.project })
 
-  // Back in its place, it can be deleted like any other.
-  renameSync(storage, `${storage}-new`)
-  renameSync(`${storage}-elsewhere`, storage)
-  await world.ask(id, 'where')
-  expect(readLastRequest().folder).toContain(worktreePath)
-  rmSync(worktreePath, { recursive: true })
-  await world.ask(id, 'where')
-  expect(readLastRequest().folder).toContain(world.project)
-})
+    // Back in its place, it can be deleted like any other.
+    renameSync(storage, `${storage}-new`)
+    renameSync(`${storage}-elsewhere`, storage)
+    await world.ask(id, 'where')
+    expect(readLastRequest().folder).toContain(worktreePath)
+    rmSync(worktreePath, { recursive: true })
+    await world.ask(id, 'where')
+    expect(readLastRequest().folder).toContain(world.project)
+  },
+)
 
 test('A session changes only into a repository with commits, and not out of its own copy', async () => {
   const inCopy = await createInCopy()

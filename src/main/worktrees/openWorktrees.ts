@@ -85,9 +85,9 @@ export function openWorktrees(needs: Needs) {
       ...serve(worktreeChannels, {
         'worktree:list': ({ projectPath }) => manager.listWorktrees(projectPath),
         'worktree:create': (request) => manager.createWorktree(request),
-        async 'worktree:remove'({ path, projectPath }) {
+        async 'worktree:remove'({ path, ...options }) {
           requireRest(sessions, path)
-          await manager.removeWorktree(path, { projectPath, close: async () => needs.getJobs?.().endIn(path) })
+          await manager.removeWorktree(path, { ...options, close: async () => needs.getJobs?.().endIn(path) })
           await folderChanges.reconcileRemovedWorktrees()
         },
         'worktree:integrate': (request) => manager.integrate(request),

@@ -48,7 +48,7 @@ test('A session in a copy works in its own folder of it, and what it has done co
   expect(workspaceRoot).toBe(join(worktreePath, 'app'))
 
   repository.write({ 'b.txt': 'two\n', 'c.txt': 'new\n' }, workspaceRoot)
-  expect(await worktrees.copies.findWork(id)).toEqual({ changes: 2, commits: 0 })
+  expect(await worktrees.copies.findWork(id)).toEqual({ changes: 2, commits: 0, ignored: [] })
   sessions.changes.rename(id, 'Mend b')
   expect(await worktrees.copies.bringBack(id)).toEqual({ merged: true, fastForward: true })
   expect(repository.git('log', '-1', '--format=%s', '--name-only').split('\n')).toEqual([
@@ -58,7 +58,7 @@ test('A session in a copy works in its own folder of it, and what it has done co
     'app/c.txt',
   ])
   expect(readFileSync(join(projectPath, 'a.txt'), 'utf8')).toBe('of the person\n')
-  expect(await worktrees.copies.findWork(id)).toEqual({ changes: 0, commits: 0 })
+  expect(await worktrees.copies.findWork(id)).toEqual({ changes: 0, commits: 0, ignored: [] })
 })
 
 test("Before work comes back, people see its files and commits, and which hooks run with the agent's changes", async () => {
@@ -91,7 +91,9 @@ test('What people keep for agents without committing it holds in a copy, and is 
     false,
     false,
   ])
-  expect(await worktrees.copies.findWork(id)).toEqual({ changes: 0, commits: 0 })
+  expect(await worktrees.copies.findWork(id)).toEqual({ changes: 0, commits: 0, ignored: [] })
+  repository.write({ '.tarvo/rules/own.md': 'Be very brief.' }, worktreePath)
+  expect(await worktrees.copies.findWork(id)).toMatchObject({ ignored: ['.tarvo/'] })
 })
 
 test('There is no copy of what the last commit does not hold', async () => {
@@ -146,6 +148,25 @@ test('A copy goes with its last session, unless it holds work that the person ha
   creation.add({ ...draft, workspaceRoot, workspaceRoots })
   await remove(given.id, true)
   expect(existsSync(workspaceRoot)).toBe(true)
+})
+
+test('A copy with files that git ignores is not empty, unless these are installed packages', async () => {
+  repository.commit({ '.gitignore': 'out\n.env\nnode_modules\n' })
+  const [kept, removed] = [await create(), await create()]
+  for (const { worktreePath } of [kept, removed]) {
+    repository.write({ 'out/report': 'x', 'app/.env': 'x', 'app/node_modules/a/index.js': '' }, worktreePath)
+  }
+  const ignored = ['app/.env', 'out/']
+  expect(await worktrees.copies.findWork(kept.id)).toEqual({ changes: 0, commits: 0, ignored })
+  await remove(kept.id)
+  expect(existsSync(join(kept.worktreePath ?? '', 'out/report'))).toBe(true)
+
+  const path = removed.worktreePath ?? ''
+  await expect(world.invoke('worktree:remove', { path })).rejects.toThrow(
+    'holds files that git ignores: app/.env, out/',
+  )
+  await world.invoke('worktree:remove', { path, withIgnored: true })
+  expect(existsSync(path)).toBe(false)
 })
 
 test('What runs in a copy ends with it, and goes on where the copy has to stay', async () => {

@@ -11,7 +11,7 @@ import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionRecord } from '../sessions/index.ts'
 import { carryOver } from './carryOver.ts'
 import { findPlace } from './findPlace.ts'
-import { findWork, listChanges } from './findWork.ts'
+import { findIgnored, findWork, listChanges } from './findWork.ts'
 import { placeSession } from './placeSession.ts'
 import { isSameFolder } from './registrations.ts'
 import type { UnfinishedCopies } from './unfinishedCopies.ts'
@@ -95,7 +95,8 @@ export class SessionCopies {
   async findWork(sessionId: string): Promise<UnmergedWork | null> {
     const { worktreePath, branch } = this.#needs.sessions.store.requireRecord(sessionId)
     if (worktreePath === undefined || !existsSync(worktreePath) || this.#isUsed(worktreePath, sessionId)) return null
-    return findWork(worktreePath, branch)
+    const [work, ignored] = await Promise.all([findWork(worktreePath, branch), findIgnored(worktreePath)])
+    return { ...work, ignored }
   }
 
   /** The newest first. */
@@ -124,7 +125,7 @@ export class SessionCopies {
 
   /** Commits what the session has done in its copy, and merges it where the copy began. */
   async bringBack(sessionId: string, message?: string): Promise<IntegrationResult> {
-    const { access, activity, store } = this.#needs.sessions
+    const { access, activity } = this.#needs.sessions
     return access.change(sessionId, async () => {
       if (activity.isBusy(sessionId)) {
         throw localizedError('The agent is working. Bring its work back after the turn.', 'worktree.working')
@@ -148,7 +149,7 @@ export class SessionCopies {
       // Nobody can tell what a copy holds whose project was moved or deleted.
       if (!(await findPlace(worktreePath))) return
       const { changes, commits } = await findWork(worktreePath, branch)
-      if (changes + commits > 0) return
+      if (changes + commits > 0 || (await findIgnored(worktreePath)).length > 0) return
     }
     const { manager } = this.#needs
     await manager.removeWorktree(worktreePath, { force: true, projectPath })

@@ -10,7 +10,7 @@ import type { ServiceBase } from '../service/index.ts'
 import { addSubmodules } from './addSubmodules.ts'
 import { findOverwritten } from './findOverwritten.ts'
 import { isWithoutRepository, readBranch, unlessRefused } from './findPlace.ts'
-import { countOwnCommits, listChanges } from './findWork.ts'
+import { countOwnCommits, findIgnored, listChanges } from './findWork.ts'
 import { isSameFolder, readRegistrations, type Registration } from './registrations.ts'
 import type { WorktreeFolders } from './worktreeFolders.ts'
 
@@ -34,6 +34,8 @@ export interface CreatedWorktree {
 interface RemoveOptions {
   /** Also with work that is nowhere else. */
   force?: boolean
+  /** Also with files that git ignores. */
+  withIgnored?: boolean | undefined
   projectPath?: string | undefined
   /** Ends what still runs there. It is called once nothing else speaks against the removal. */
   close?(): Promise<void>
@@ -108,7 +110,10 @@ export class WorktreeManager {
   }
 
   /** What an interrupted removal has left is finished. Nothing outside of managed storage is ever deleted. */
-  async removeWorktree(path: string, { force = false, projectPath, close }: RemoveOptions = {}): Promise<void> {
+  async removeWorktree(
+    path: string,
+    { force = false, withIgnored = false, projectPath, close }: RemoveOptions = {},
+  ): Promise<void> {
     // Projects of the same name share a folder, so the worktree itself knows best where it belongs.
     const owner = (await findOwner(path)) ?? projectPath
     const folder = this.assertManagedWorktreePath(path, projectPath ?? owner ?? path)
@@ -118,7 +123,7 @@ export class WorktreeManager {
       await removeUnknownFolder(folder, force)
       return
     }
-    if (!force && exists(folder)) await refuseWork(folder, registration)
+    if (!force && exists(folder)) await refuseWork(folder, registration, withIgnored)
     await close?.()
     // Without force, git removes none that has submodules.
     await runGit(registrations[0]?.path ?? owner, ['worktree', 'remove', '--force', folder])
@@ -218,7 +223,11 @@ export class WorktreeManager {
   }
 }
 
-async function refuseWork(path: string, { branch, commit, isLocked }: Registration): Promise<void> {
+async function refuseWork(
+  path: string,
+  { branch, commit, isLocked }: Registration,
+  withIgnored: boolean,
+): Promise<void> {
   if (isLocked) throw localizedError(`The worktree at ${path} is locked.`, 'worktree.isLocked', { path })
   if ((await countOwnCommits(path, commit, branch)) > 0) {
     const message = `The worktree at ${path} holds commits that no other branch has.`
@@ -227,6 +236,10 @@ async function refuseWork(path: string, { branch, commit, isLocked }: Registrati
   if ((await listChanges(path)).length > 0) {
     throw localizedError(`The worktree at ${path} has uncommitted changes.`, 'worktree.uncommitted', { path })
   }
+  const files = withIgnored ? '' : (await findIgnored(path)).join(', ')
+  if (files === '') return
+  const message = `The worktree at ${path} holds files that git ignores: ${files}`
+  throw localizedError(message, 'worktree.ignored', { path, files })
 }
 
 /** The top of the repository that a folder belongs to. */

@@ -45,6 +45,8 @@ export interface UnmergedWork {
   changes: number
   /** Commits that no other branch has. */
   commits: number
+  /** Files and folders that git ignores, where these count. Installed packages never do. */
+  ignored?: string[]
 }
 
 /** What the branch gets from which a session's copy began. */
@@ -73,7 +75,12 @@ export const worktreeChannels = {
   'worktree:remove': channel(
     changing,
     // Without the project, git still lists one whose folder is lost.
-    z.strictObject({ path: z.string().min(1), projectPath: z.string().min(1).optional() }),
+    z.strictObject({
+      path: z.string().min(1),
+      projectPath: z.string().min(1).optional(),
+      /** The person gives up what git ignores there. */
+      withIgnored: z.literal(true).optional(),
+    }),
   ).answers<void>(),
   /** Merges the branch of a worktree into the base branch, where that is checked out. */
   'worktree:integrate': channel(
