@@ -106,6 +106,22 @@ test.each<SessionMode>(['yolo', 'ask'])('a forbidden command refuses its whole b
   expect(events).toEqual([])
 })
 
+test('a forbidden command stays forbidden in "yolo" while the person saves the settings by hand', async () => {
+  const warn = vi.spyOn(process, 'emitWarning').mockReturnValue()
+  session.mode = 'yolo'
+  await config.set(deniedCommands, ['rm -rf'])
+  const file = join(root, 'data', 'config.json')
+  const sound = readFileSync(file, 'utf8')
+  for (const saved of ['', `${sound},`, sound]) {
+    writeFileSync(file, saved)
+    expect(await run('rm -rf src')).toBe('refused: denied by denylist')
+    await config.set(allowedCommands, ['ls'])
+    expect(await run('rm -rf src')).toBe('refused: denied by denylist')
+  }
+  expect(readFileSync(`${file}.corrupt-1`, 'utf8')).toBe(`${sound},`)
+  warn.mockRestore()
+})
+
 test('a file outside the project opens once, or with its folder for the session', async () => {
   session.mode = 'auto'
   const elsewhere = join(root, 'elsewhere')
