@@ -1,7 +1,7 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { LucideIcon } from 'lucide-react'
 import { useContext } from 'react'
-import { tellFailure } from '../store/toasts.ts'
+import { tellFailure } from '../store/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { isMac } from '../ipc/index.ts'
 import { CircumstancesContext, useWorkbench } from './workbench.ts'

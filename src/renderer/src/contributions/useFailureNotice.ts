@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { pushToast } from '../store/toasts.ts'
+import { pushToast } from '../store/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { onEvent } from '../ipc/index.ts'
 

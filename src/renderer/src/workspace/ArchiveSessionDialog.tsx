@@ -3,7 +3,7 @@ import type { DialogProps } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { isAtWork, useSessionTasks } from '../components/agents/sessionTasks.ts'
 import { ConfirmModal } from '../components/ui/index.ts'
-import { tellFailure } from '../store/toasts.ts'
+import { tellFailure } from '../store/index.ts'
 import { isActive } from '../components/sessions/runRecord.ts'
 import { sessionActions } from '../components/sessions/sessionActions.ts'
 

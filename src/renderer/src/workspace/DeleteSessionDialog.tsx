@@ -1,7 +1,7 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { useState } from 'react'
 import { ConfirmModal } from '../components/ui/index.ts'
-import { tellFailure } from '../store/toasts.ts'
+import { tellFailure } from '../store/index.ts'
 import type { DialogProps } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { isAtWork, useSessionTasks } from '../components/agents/sessionTasks.ts'

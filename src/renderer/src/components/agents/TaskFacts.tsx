@@ -7,7 +7,7 @@ import { describeProviderTool } from '../../contributions/toolPresenter.ts'
 import { nameModel } from '../profiles/nameModel.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { IconButton, StatusMark, StopIcon, type Tone, useVisibleNow } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { isAtWork } from './sessionTasks.ts'
 
 type Look = 'cancelled' | 'completed' | 'failed' | 'queued' | 'running' | 'stopping' | 'waiting'

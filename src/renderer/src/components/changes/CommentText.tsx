@@ -3,7 +3,7 @@ import { X } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { cn, IconButton } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { isWaiting } from './commentsOf.ts'
 
 interface CommentTextProps {

@@ -1,10 +1,9 @@
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { useDraft, useStore } from '../../store/index.ts'
+import { pushToast, useDraft, useStore } from '../../store/index.ts'
 import { useUnsavedFiles } from '../files/index.ts'
 import { Button, InlineError, Modal, Textarea, useAttempt } from '../ui/index.ts'
-import { pushToast } from '../../store/toasts.ts'
 import { gitStatusOf } from './gitStatusOf.ts'
 
 /** Asks for the message of a commit, and says where it goes. What a hook has to say stands below it. */

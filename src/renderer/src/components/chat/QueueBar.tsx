@@ -5,7 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { moveToSessionComposer } from '../sessions/sessionDrafts.ts'
 import { Button, cn, IconButton, SortableRow } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { isInternalEngineMessage } from '../sessions/internalMessages.ts'
 
 interface QueueBarProps {

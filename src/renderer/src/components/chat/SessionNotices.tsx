@@ -6,7 +6,7 @@ import { invoke } from '../../ipc/index.ts'
 import { useOrganizationId } from '../account/index.ts'
 import { sessionActions, useSession, useSessionsError } from '../sessions/index.ts'
 import { Button, InlineError } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { ChangeFolderDialog } from '../worktrees/ChangeFolderDialog.tsx'
 
 interface SessionNoticesProps {

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, ConfirmModal, Tooltip } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { translateEngineText } from '../sessions/translateEngineText.ts'
 import type { CompactionEvent, CompactionFailedEvent } from './chatEvent.ts'
 

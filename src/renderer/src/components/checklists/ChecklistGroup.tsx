@@ -3,7 +3,7 @@ import { useSortable } from '@dnd-kit/sortable'
 import { ChevronRight, Ellipsis, Pencil, Plus, Trash2 } from 'lucide-react'
 import { useId, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { useStore } from '../../store/index.ts'
+import { tellFailure, useStore } from '../../store/index.ts'
 import { useCanWrite } from '../projects/useCanWrite.ts'
 import { SortingHandle } from '../sorting/index.ts'
 import {
@@ -16,7 +16,6 @@ import {
   Icon,
   IconButton,
 } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
 import type { Checklist } from './checklist.ts'
 import { ChecklistTask } from './ChecklistTask.tsx'
 import { dropZoneOf, type DropPlace } from './dropPlaces.ts'

@@ -14,7 +14,7 @@ import {
   IconButton,
   Progress,
 } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import type { Checklist } from './checklist.ts'
 import { NameDialog } from './NameDialog.tsx'
 import { countTasks } from './taskOrder.ts'

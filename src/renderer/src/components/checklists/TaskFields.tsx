@@ -1,10 +1,9 @@
 import { CHECKLIST_STATUSES } from '@loomdesk/ipc/constants/checklist'
 import { useState, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { useStore } from '../../store/index.ts'
+import { tellFailure, useStore } from '../../store/index.ts'
 import { useCanWrite } from '../projects/useCanWrite.ts'
 import { Button, ConfirmModal, Field, InlineError, Input, Select, Textarea } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
 import type { Checklist } from './checklist.ts'
 import { editorOf, type TaskDraft } from './taskEditor.ts'
 

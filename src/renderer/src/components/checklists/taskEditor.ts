@@ -1,8 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ChecklistItem } from '@loomdesk/ipc/areas/checklist'
 import { i18n } from '../../i18n/index.ts'
-import { Store } from '../../store/index.ts'
-import { pushToast } from '../../store/toasts.ts'
+import { pushToast, Store } from '../../store/index.ts'
 import { readProjectAccessFailure } from '../projects/projectFailure.ts'
 import type { Checklist } from './checklist.ts'
 

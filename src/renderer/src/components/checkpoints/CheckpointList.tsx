@@ -3,13 +3,12 @@ import { useState } from 'react'
 import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { SharedReading, useStore } from '../../store/index.ts'
+import { pushToast, SharedReading, useStore } from '../../store/index.ts'
 import { describeOpening } from '../sessions/describeOpening.ts'
 import { isRunning, useSessionJobs } from '../jobs/index.ts'
 import { useSessionPlan } from '../plans/useSessionPlan.ts'
 import { useSession } from '../sessions/index.ts'
 import { Button, ConfirmModal, InlineError, useAttempt } from '../ui/index.ts'
-import { pushToast } from '../../store/toasts.ts'
 
 /** How many files a question names. */
 const NAMED_FILES = 100

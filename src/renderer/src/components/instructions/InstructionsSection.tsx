@@ -2,11 +2,10 @@ import type { CommandSource } from '@loomdesk/ipc/areas/instructions'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { onReturn, SharedReading, useConfigValue, useStore } from '../../store/index.ts'
+import { onReturn, SharedReading, tellFailure, useConfigValue, useStore } from '../../store/index.ts'
 import { useSelectedSession } from '../sessions/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Field, InlineError, Skeleton, Switch, Textarea, useWrittenText } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
 import { SourceList } from './SourceList.tsx'
 
 /** What agents are told before anybody asks them anything, and what can be asked of them by its name. */

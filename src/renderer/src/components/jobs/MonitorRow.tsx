@@ -5,7 +5,7 @@ import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { StatusMark, StopIcon, useVisibleNow } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { BackgroundRow } from './BackgroundRow.tsx'
 import { findJobName } from './sessionJobs.ts'
 

@@ -2,10 +2,9 @@ import type { ChromeHealth, McpCatalogEntry } from '@loomdesk/ipc/areas/mcp'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { SharedReading, useStore } from '../../store/index.ts'
+import { SharedReading, tellFailure, useStore } from '../../store/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, Checkbox, InlineError, useAttempt } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
 import { mcpServers, reloadServers } from './mcpServers.ts'
 
 /** It comes with the application. */

@@ -6,7 +6,7 @@ import { invoke, translateRefusal } from '../../ipc/index.ts'
 import { OpenRow } from '../ui/OpenRow.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, Icon } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 
 interface McpServerListProps {
   servers: readonly McpServerEntry[]

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { EditorPage } from '../ui/EditorPage.tsx'
 import { Button, ConfirmModal, Field, Icon, InlineError, Input, SegmentedControl, Switch } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { McpArgumentsEditor } from './McpArgumentsEditor.tsx'
 import { findProblem, type McpFields, readFields, toEntry } from './mcpFields.ts'
 

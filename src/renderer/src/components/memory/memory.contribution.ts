@@ -1,7 +1,7 @@
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { onEvent } from '../../ipc/index.ts'
-import { pushToast } from '../../store/toasts.ts'
+import { pushToast } from '../../store/index.ts'
 
 contribute('memory', {
   settings: [

@@ -4,7 +4,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { nameToolWork } from '../../contributions/toolWork.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, InlineError } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { useFocusBeside } from './useFocusBeside.ts'
 
 interface AllowanceCardProps<Allowance> {

@@ -3,11 +3,10 @@ import type { ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { setConfigValue } from '../../store/index.ts'
+import { setConfigValue, tellFailure } from '../../store/index.ts'
 import { SettingRow } from '../ui/SettingRow.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, InlineError, SegmentedControl } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
 import { usePermissionReading } from './usePermissionReading.ts'
 
 /** From the narrowest to the widest. */

@@ -2,7 +2,7 @@ import type { PlanAuto } from '@loomdesk/ipc/areas/plan'
 import { useTranslation } from '../../i18n/index.ts'
 import { useLiveRun, useSession } from '../sessions/index.ts'
 import { Button, Field, Input, Switch, useWrittenText } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import type { PlanEdits } from './planEdits.ts'
 
 interface PlanAutoSettingsProps {

@@ -14,7 +14,7 @@ import {
   DropdownMenuTrigger,
   IconButton,
 } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { findWorker, type PlanPlace } from './planCache.ts'
 import { planProgress } from './planRows.ts'
 import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'

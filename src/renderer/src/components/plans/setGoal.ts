@@ -2,7 +2,7 @@ import type { Workbench } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { sendMessage } from '../sessions/outbox.ts'
-import { pushToast, tellFailure } from '../../store/toasts.ts'
+import { pushToast, tellFailure } from '../../store/index.ts'
 
 type Recipient = Parameters<typeof sendMessage>[0]
 

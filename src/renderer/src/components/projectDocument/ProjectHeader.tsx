@@ -12,7 +12,7 @@ import {
   DropdownMenuTrigger,
   IconButton,
 } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { useProjectPlans } from '../projects/projectPlans.ts'
 import { useProject } from '../projects/projects.ts'
 import { useCanWrite } from '../projects/useCanWrite.ts'

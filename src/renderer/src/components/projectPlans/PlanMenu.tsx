@@ -14,7 +14,7 @@ import {
   DropdownMenuTrigger,
   IconButton,
 } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { launchPlan } from './launchPlan.ts'
 import { useProjectPlanStatus } from './planStatus.ts'
 import { HandOverDialog, PlanInformationDialog, RemovePlanDialog } from './PlanDialogs.tsx'

@@ -2,7 +2,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { useOrganizationId, usePermissions } from '../account/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { isArchived, setProjectArchived, useProjects } from './projects.ts'
 
 /** The way back for archived projects. Without any there is nothing to show. */

@@ -1,6 +1,6 @@
 import type { Workbench } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { plansOf } from './projectPlans.ts'
 
 /** Asks for the title of a new plan of the project, and opens the plan. */

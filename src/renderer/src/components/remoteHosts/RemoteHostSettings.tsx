@@ -3,7 +3,7 @@ import { Plus, Trash2 } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { SharedReading, useStore } from '../../store/index.ts'
+import { SharedReading, tellFailure, useStore } from '../../store/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import {
   Button,
@@ -16,7 +16,6 @@ import {
   takeFocus,
   useAttempt,
 } from '../ui/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
 
 const reading = new SharedReading<readonly RemoteHost[]>({ read: () => invoke('remoteHost:list') })
 

@@ -2,7 +2,7 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import type { Workbench } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { pushToast, tellFailure } from '../../store/toasts.ts'
+import { pushToast, tellFailure } from '../../store/index.ts'
 import { SideQuestionDialog } from './SideQuestionDialog.tsx'
 
 /** How many of the latest messages go with a question. */

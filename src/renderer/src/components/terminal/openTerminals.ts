@@ -1,6 +1,6 @@
 import { i18n } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { Emulator } from './emulator.ts'
 import { focusTerminal, terminalsOf, type TerminalTab } from './sessionTerminals.ts'
 

@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { dismissToast, pushToast } from '../../store/toasts.ts'
+import { dismissToast, pushToast } from '../../store/index.ts'
 import { ToastHost } from './index.ts'
 
 beforeEach(() => void vi.useFakeTimers())

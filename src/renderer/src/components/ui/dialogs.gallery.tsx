@@ -1,6 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
-import { pushToast } from '../../store/toasts.ts'
+import { pushToast } from '../../store/index.ts'
 import {
   Button,
   ConfirmModal,

@@ -3,7 +3,7 @@ import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { FolderBrowser } from '../folders/FolderBrowser.tsx'
-import { pushToast, tellFailure } from '../../store/toasts.ts'
+import { pushToast, tellFailure } from '../../store/index.ts'
 
 /** Lets a session go on in another folder. */
 export function ChangeFolderDialog({ session, onClose }: { session: SessionSummary } & DialogProps) {

@@ -5,11 +5,10 @@ import { useContext, useState } from 'react'
 import { CircumstancesContext } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { Store, storePerKey, useStore } from '../../store/index.ts'
+import { pushToast, Store, storePerKey, useStore } from '../../store/index.ts'
 import { listUnsavedFiles } from '../files/index.ts'
 import { useSession } from '../sessions/index.ts'
 import { Button, Icon, InlineError } from '../ui/index.ts'
-import { pushToast } from '../../store/toasts.ts'
 import { copyWorkOf } from './copyWork.ts'
 
 /** Why the work of a session could not be brought back. */

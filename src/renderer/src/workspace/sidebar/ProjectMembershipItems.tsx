@@ -9,7 +9,7 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
 } from '../../components/ui/index.ts'
-import { pushToast, tellFailure } from '../../store/toasts.ts'
+import { pushToast, tellFailure } from '../../store/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 

@@ -9,7 +9,7 @@ import {
   renameChecklist as saveChecklistTitle,
   setProjectArchived,
 } from '../../components/projects/index.ts'
-import { tellFailure } from '../../store/toasts.ts'
+import { tellFailure } from '../../store/index.ts'
 import { lazyPiece, useWorkbench } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { useStableHandlers } from '../useStableHandlers.ts'

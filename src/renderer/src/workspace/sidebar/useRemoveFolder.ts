@@ -1,7 +1,7 @@
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { pushToast, tellFailure } from '../../store/toasts.ts'
+import { pushToast, tellFailure } from '../../store/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { SessionCleanupError, useAppActions, useSelectedSession } from '../../components/sessions/index.ts'
 import { useFolders } from '../../components/folders/index.ts'
