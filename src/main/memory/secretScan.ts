@@ -48,12 +48,18 @@ export function assertNoSharedMemorySecrets(text: string): void {
 /** What the names of secrets are given in explanations: a variable, a gap to fill, or stars. */
 const PLACEHOLDER = String.raw`[<$*…[({]|x{3,}|your|example|change|redacted|process\.env|env\b|none\b|null\b|undefined\b`
 
+/**
+ * A sentence about a secret: a word behind a colon and a blank, and more words behind it. What is written as in code counts
+ * whatever follows, or `password=letmein npm start` would pass.
+ */
+const SENTENCE = String.raw`:[^\S\n]+\p{L}+,?[^\S\n]+\S`
+
 const patterns: readonly { kind: SecretKind; pattern: RegExp }[] = [
   {
     kind: 'credential-assignment',
     pattern: new RegExp(
-      String.raw`(?:api[ _-]?key|(?:access|private|signing|encryption)[ _-]?key|secret|passw(?:or)?d|passphrase|contraseña|token|credential)["']?\s*[:=]\s*["'\x60]?(?!["'\x60]|${PLACEHOLDER})\S{3}`,
-      'i',
+      String.raw`(?:api[ _-]?key|(?:access|private|signing|encryption)[ _-]?key|secret|passw(?:or)?d|passphrase|contraseña|token|credential)["']?\s*(?!${SENTENCE})[:=]\s*["'\x60]?(?!["'\x60]|${PLACEHOLDER})\S{3}`,
+      'iu',
     ),
   },
   // In the address of a service, such as a database.
@@ -63,7 +69,10 @@ const patterns: readonly { kind: SecretKind; pattern: RegExp }[] = [
   },
   { kind: 'private-key', pattern: /-----BEGIN [A-Z ]*PRIVATE KEY-----/ },
   { kind: 'bearer-token', pattern: /\bbearer\s+(?=\S*\d)[\w.~+/-]{16,}/i },
-  { kind: 'provider-token', pattern: /\bsk-[\w-]{16,}|\b(?:AKIA|ASIA)[A-Z\d]{16}\b/ },
+  {
+    kind: 'provider-token',
+    pattern: /\b(?:sk-|xai-|nvapi-|pplx-|AIza)[\w-]{16,}|\bhf_[A-Za-z\d]{30}|\b(?:AKIA|ASIA)[A-Z\d]{16}\b/,
+  },
   { kind: 'jwt-like-token', pattern: /\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}/ },
 ]
 
