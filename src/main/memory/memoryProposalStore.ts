@@ -8,7 +8,7 @@ import { scanMemoryFiles } from './memoryFiles.ts'
 import { readMemoryText } from './readMemoryText.ts'
 import { type NewMemory, renderMemoryFile, saveMemory } from './saveMemory.ts'
 import { assertNoSharedMemorySecrets, scanMemorySecrets } from './secretScan.ts'
-import { assertValidEntry, type TeamEntry } from './teamEntries.ts'
+import { assertValidEntry, normalizeSubject, type TeamEntry } from './teamEntries.ts'
 import { appendEntry, readAllEntries, upsertTopicPointer } from './teamFiles.ts'
 
 const MEMORY_PROPOSAL_STORE_VERSION = 1
@@ -209,8 +209,8 @@ function digestPayload(payload: MemoryPayload): string {
   return payload.scope === 'team' ? digestTeamEntry(payload.entry) : digestText(renderMemoryFile(payload.memory))
 }
 
-function digestTeamEntry({ subject, kind, body }: TeamEntry): string {
-  return digestText(JSON.stringify([subject.trim().toLowerCase(), kind, body.trim()]))
+function digestTeamEntry(entry: TeamEntry): string {
+  return digestText(JSON.stringify([normalizeSubject(entry), entry.kind, entry.body.trim()]))
 }
 
 function digestText(text: string): string {

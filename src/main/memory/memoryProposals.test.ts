@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { MemoryFolders } from './memoryFolders.ts'
 import { MemoryProposals } from './memoryProposals.ts'
@@ -17,7 +17,7 @@ let folders: MemoryFolders
 let logged: unknown[]
 
 beforeEach(() => {
-  now = Date.parse('2027-01-05')
+  now = Date.parse('2027-01-05T12:00')
   logged = []
   base = openTestBase({ settings: { 'memory.teamEnabled': true }, now: () => now })
   project = join(base.root, 'shop')
@@ -59,6 +59,20 @@ test('what an agent proposes is kept once the person says yes, in their words', 
   expect(readTeam('temas/prices.md')).toContain('[Ana](../personas/ana.md)')
   expect(proposals.list('s')).toEqual([])
   await expect(proposals.accept('s', ofTeam!.id, { text: 'Again' })).rejects.toThrow('ya no está pendiente')
+})
+
+test('a decision of an evening has the date of that day, and is not proposed again', async () => {
+  vi.stubEnv('TZ', 'America/Los_Angeles')
+  now = Date.parse('2027-01-05T18:00-08:00')
+  const decision = { ...cents, subject: 'Ana (QA)' }
+  await propose(decision)
+  const [proposal] = proposals.list('s')
+  await proposals.accept('s', proposal!.id, { subject: 'Ana (QA)', text: cents.text })
+  expect(readTeam('personas/ana-qa.md')).toContain('### 2027-01-05 · decision · Ana (QA)')
+  now += 15 * DAY_MS
+  await propose(decision)
+  expect(proposals.list('s')).toEqual([])
+  vi.unstubAllEnvs()
 })
 
 test('a memory of the same name stays', async () => {

@@ -98,7 +98,8 @@ export class MemoryProposals {
     if (!('team' in memory))
       return { scope: 'individual', memory: { ...memory, name: toSlug(memory.name) || 'memory' } }
     const { team: kind, subject, topic, text: body } = memory
-    const date = new Date(this.#needs.now()).toISOString().slice(0, 10)
+    // The person's own day, written as 2027-01-31.
+    const date = new Date(this.#needs.now()).toLocaleDateString('sv-SE')
     return { scope: 'team', entry: { subject, date, kind, body }, ...(topic && { topic }) }
   }
 

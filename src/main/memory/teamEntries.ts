@@ -19,6 +19,15 @@ export interface TeamEntry {
   correction?: { by: string; on: string; previousBody: string }
 }
 
+/** What the head of a person's file may say of them, by the labels that stand there. */
+const PROFILE_FIELDS = { role: 'Rol', area: 'Área', contact: 'Contacto' } as const
+
+interface TeamProfile extends Partial<Record<keyof typeof PROFILE_FIELDS, string>> {
+  subject: string
+  /** Nobody has confirmed it yet. */
+  proposed?: true
+}
+
 class TeamEntryError extends Error {
   override readonly name = 'TeamEntryError'
 }
@@ -88,6 +97,18 @@ export function parseEntry(piece: string): TeamEntry | undefined {
   return entry
 }
 
+/** Nothing without a heading. */
+export function parseProfile(header: string): TeamProfile | undefined {
+  const [, subject] = /^# +(\S.*)$/m.exec(header) ?? []
+  if (subject === undefined) return undefined
+  const fields = Object.entries(PROFILE_FIELDS).flatMap(([key, label]) => {
+    const [, value] = new RegExp(String.raw`^- \*\*${label}:\*\* +(\S.*)$`, 'm').exec(header) ?? []
+    return value === undefined ? [] : [[key, value.trim()]]
+  })
+  const isProposed = /ficha \*\*propuesta\*\*/i.test(header)
+  return { subject: subject.trim(), ...(isProposed && { proposed: true }), ...Object.fromEntries(fields) }
+}
+
 export function parseEntries(content: string): TeamEntry[] {
   return splitEntries(content).flatMap((piece) => parseEntry(piece) ?? [])
 }
@@ -117,6 +138,7 @@ function parseWho(who: string): Pick<TeamEntry, 'subject' | 'role'> {
   return subject && role ? { subject, role } : { subject: who }
 }
 
-function normalizeSubject({ subject }: TeamEntry): string {
-  return subject.trim().toLowerCase()
+/** The same for "Ana" and "Ana (QA)", which a file says with her role. */
+export function normalizeSubject({ subject }: Pick<TeamEntry, 'subject'>): string {
+  return parseWho(subject.trim()).subject.toLowerCase()
 }

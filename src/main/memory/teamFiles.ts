@@ -13,6 +13,7 @@ import {
   isSameSubject,
   parseEntries,
   parseEntry,
+  parseProfile,
   renderEntry,
   renderSuperseded,
   splitEntries,
@@ -21,6 +22,7 @@ import {
 
 /** Of all that a team has said, which is read with each message. Large files that would go beyond it do not count. */
 const MAX_ENTRIES_BYTES = 1024 * 1024
+const MAX_HEADER_BYTES = 4096
 
 const TOPIC_EXPLANATION = 'Quién ha dicho qué sobre esto. El texto entero está en cada persona.'
 
@@ -91,11 +93,11 @@ export async function readTeamFile(teamDir: string, path: string, maxBytes?: num
   return file ? readMemoryText(file.realPath, maxBytes) : ''
 }
 
-export function listPeople(teamDir: string): string[] {
+export function listPeople(teamDir: string): Promise<string[]> {
   return listNames(teamDir, 'personas')
 }
 
-export function listTopics(teamDir: string): string[] {
+export function listTopics(teamDir: string): Promise<string[]> {
   return listNames(teamDir, 'temas')
 }
 
@@ -126,8 +128,15 @@ async function changeFile(teamDir: string, path: string, change: (content: strin
   })
 }
 
-function listNames(teamDir: string, folder: string): string[] {
-  return findTeamFiles(teamDir, folder).map(({ path }) => basename(path, extname(path)))
+/** As the files call themselves, where that leads back to them. */
+function listNames(teamDir: string, folder: string): Promise<string[]> {
+  return Promise.all(
+    findTeamFiles(teamDir, folder).map(async ({ path, realPath }) => {
+      const [header = ''] = splitEntries(await readMemoryText(realPath, MAX_HEADER_BYTES))
+      const name = parseProfile(header)?.subject
+      return name !== undefined && toFileName(name) === basename(path) ? name : basename(path, extname(path))
+    }),
+  )
 }
 
 /** A file, or those directly in a folder. The repository brings them, so a link that leads out of it does not count. */

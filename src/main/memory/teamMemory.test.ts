@@ -4,7 +4,7 @@ import { join, sep } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import { buildMemoryPrompt } from './memoryPrompt.ts'
-import { findDisagreements, parseEntries, renderEntry, type TeamEntry } from './teamEntries.ts'
+import { findDisagreements, parseEntries, parseProfile, renderEntry, type TeamEntry } from './teamEntries.ts'
 import { appendEntry, readAllEntries, upsertTopicPointer } from './teamFiles.ts'
 import {
   findClash,
@@ -71,6 +71,28 @@ Prices are kept in mills.
     undefined,
     undefined,
   ])
+})
+
+test('a new word of "Ana (QA)" takes the place of hers alone, and her head tells who she is', async () => {
+  const { project, teamDir, read, edit } = useTeam()
+  const { role: _, ...plain } = prices
+  for (const [subject, date] of [
+    ['Ana (QA)', '2027-01-05'],
+    ['Ana (Backend)', '2027-01-06'],
+    ['Ana (QA)', '2027-02-01'],
+  ] as const) {
+    await appendEntry(teamDir, { ...plain, subject, date })
+  }
+  const states = (await readAllEntries(teamDir)).map(({ role, date, supersededOn }) => [role, date, supersededOn])
+  expect(states).toEqual([
+    ['Backend', '2027-01-06', undefined],
+    ['QA', '2027-01-05', '2027-02-01'],
+    ['QA', '2027-02-01', undefined],
+  ])
+  edit('personas/eva.md', '# Eva Ruiz\n')
+  expect((await teamMemoryOverview(project)).people).toEqual(['Ana (Backend)', 'Ana (QA)', 'eva'])
+  const header = `${read('personas/eva.md')}\n_Ficha **propuesta**_\n\n- **Rol:** Ventas\n- **Edad:** 40\n`
+  expect(parseProfile(header)).toEqual({ subject: 'Eva Ruiz', proposed: true, role: 'Ventas' })
 })
 
 test('an entry reads back as it was written, whatever stands in its text', () => {
@@ -145,7 +167,7 @@ test('an intent meets the newest decision about the same thing', async () => {
   expect(await findClash(teamDir, 'Would those totals ever change, please?')).toBeUndefined()
   expect(await teamMemoryOverview(join(project, 'src'))).toMatchObject({
     directory: teamDir,
-    people: ['ana-diaz', 'ben', 'eva'],
+    people: ['Ana Díaz', 'Ben', 'Eva'],
     active: 3,
     conflicts: [[{ subject: 'Ana Díaz' }, { subject: 'Ben' }]],
   })

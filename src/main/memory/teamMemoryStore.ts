@@ -35,8 +35,8 @@ export async function teamMemoryOverview(projectPath: string): Promise<TeamMemor
   const active = entries.filter(isActive).length
   return {
     directory,
-    people: listPeople(directory),
-    topics: listTopics(directory),
+    people: await listPeople(directory),
+    topics: await listTopics(directory),
     active,
     superseded: entries.length - active,
     conflicts: findDisagreements(entries).map((group) => group.map(toVoice)),

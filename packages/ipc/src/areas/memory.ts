@@ -98,7 +98,6 @@ export interface TeamVoice {
 
 export interface TeamMemoryOverview {
   directory: string
-  /** The names of their files. */
   people: string[]
   topics: string[]
   active: number
