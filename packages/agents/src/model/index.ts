@@ -1,6 +1,7 @@
 export { createAgentModelFromApiHandler, toAgentModelEvents } from './agentModel.ts'
 export { AuthRefreshCoordinator } from './authRefreshCoordinator.ts'
 export { buildGatewayProviderOptions, resolveRuntimeConfig, toGatewayCapabilities } from './gatewayConnection.ts'
+export { ProviderCircuitBreaker } from './providerCircuitBreaker.ts'
 export { wrapAgentModelWithReliability } from './reliableAgentModel.ts'
 export { ReliabilityError } from './reliabilityError.ts'
 export type { ReliabilityEvent } from './reliabilityError.ts'

@@ -1,9 +1,9 @@
-/** So many failures in a row that one whole operation cannot cause them alone. */
-const OPENING_FAILURES = 10
+/** So many operations in a row have given up. */
+const OPENING_FAILURES = 3
 const COOL_DOWN_MS = 30_000
 
 export interface CircuitSnapshot {
-  /** While it is open, operations are tried once and not again, so that a provider in trouble is left in peace. */
+  /** Operations that begin while it is open are tried once, so that a provider in trouble is left in peace. */
   state: 'closed' | 'open'
   consecutiveFailures: number
 }

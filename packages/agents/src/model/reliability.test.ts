@@ -4,7 +4,7 @@ import {
   createStructuredError,
   type StructuredError,
 } from '@loomdesk/engine-shared'
-import { describe, expect, test } from 'vitest'
+import { describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ScriptedModel } from '../../../../test/support/scriptedModel.ts'
 import {
   AuthRefreshCoordinator,
@@ -136,11 +136,29 @@ describe('an operation', () => {
       await executor.execute({ criticality: 'foreground', target, operation }).catch(() => {})
       return attempts
     }
-    expect([await fail(), await fail(), await fail()]).toEqual([5, 10, 11])
-    expect(executor.getCircuit('p')).toEqual({ state: 'open', consecutiveFailures: 11 })
+    expect([await fail(), await fail(), await fail(), await fail()]).toEqual([5, 10, 15, 16])
+    expect(executor.getCircuit('p')).toEqual({ state: 'open', consecutiveFailures: 4 })
     clock.time += 30_000
     expect(executor.getCircuit('p').state).toBe('closed')
-    expect([await fail(429), await fail(429), await fail(429)]).toEqual([16, 21, 26])
+    expect([await fail(429), await fail(429), await fail(429)]).toEqual([21, 26, 31])
+  })
+
+  test('gets over a few seconds of overload, however many run side by side', async () => {
+    vi.useFakeTimers({ now: 0 })
+    onTestFinished(() => void vi.useRealTimers())
+    const clock = testClock()
+    const executor = new ReliabilityExecutor({
+      clock: { ...clock, wait: (delayMs) => new Promise((resolve) => setTimeout(resolve, delayMs)) },
+    })
+    const answers = Array.from({ length: 20 }, () =>
+      executor.execute({
+        criticality: 'foreground',
+        target,
+        operation: async () => (Date.now() < 3_000 ? failWith(529) : 'done'),
+      }),
+    )
+    await vi.runAllTimersAsync()
+    expect(new Set(await Promise.all(answers))).toEqual(new Set(['done']))
   })
 })
 

@@ -40,12 +40,20 @@ export interface ExecutionRequest<Result> {
   onEvent?: (event: ReliabilityEvent) => void
 }
 
+/** Several executors may share what they know of providers, and their renewals of credentials. */
+interface ReliabilityExecutorOptions {
+  clock?: ReliabilityClock
+  circuits?: ProviderCircuitBreaker
+  authRefresh?: AuthRefreshCoordinator
+}
+
 /** All delays of an operation together. Who would have to wait longer is better told so, and decides. */
 const LONGEST_WAIT_MS = 5 * 60_000
 
 const systemClock: ReliabilityClock = {
   now: Date.now,
-  random: Math.random,
+  // A provider that is overloaded gets some rest between two attempts.
+  random: () => (1 + Math.random()) / 2,
   wait: (delayMs, signal) => wait(delayMs, undefined, { signal }),
 }
 
@@ -53,11 +61,16 @@ const systemClock: ReliabilityClock = {
 export class ReliabilityExecutor {
   readonly #clock: ReliabilityClock
   readonly #circuits: ProviderCircuitBreaker
-  readonly #authRefresh = new AuthRefreshCoordinator()
+  readonly #authRefresh: AuthRefreshCoordinator
 
-  constructor({ clock = systemClock }: { clock?: ReliabilityClock } = {}) {
+  constructor({
+    clock = systemClock,
+    circuits = new ProviderCircuitBreaker(clock.now),
+    authRefresh = new AuthRefreshCoordinator(),
+  }: ReliabilityExecutorOptions = {}) {
     this.#clock = clock
-    this.#circuits = new ProviderCircuitBreaker(clock.now)
+    this.#circuits = circuits
+    this.#authRefresh = authRefresh
   }
 
   getCircuit(providerId: string): CircuitSnapshot {
@@ -111,6 +124,7 @@ export class ReliabilityExecutor {
     const { criticality, signal, refreshCredentials } = request
     const { providerId } = target
     const { maxAttempts } = policy
+    const isInTrouble = this.getCircuit(providerId).state === 'open'
     let attempt = 1
     let reconnects = 0
     let authRefreshes = 0
@@ -134,19 +148,15 @@ export class ReliabilityExecutor {
           continue
         }
 
-        // A provider that only asks for time is not in trouble, however many sessions it tells so.
-        if (failure.recoverable && failure.reasonCode !== 'rate_limited') this.#circuits.recordFailure(providerId)
-        const isRetryable = isRetryableFailure(
-          failure,
-          criticality,
-          attempt,
-          policy,
-          request.idempotencyKey !== undefined,
-        )
-        if (!isRetryable || this.getCircuit(providerId).state === 'open') throw error
-        const delayMs = computeRetryDelay(failure, attempt - 1, policy, this.#clock)
+        const hasKey = request.idempotencyKey !== undefined
+        const isRetryable = !isInTrouble && isRetryableFailure(failure, criticality, attempt, policy, hasKey)
+        const delayMs = isRetryable ? computeRetryDelay(failure, attempt - 1, policy, this.#clock) : Infinity
         waitedMs += delayMs
-        if (waitedMs > LONGEST_WAIT_MS) throw error
+        if (waitedMs > LONGEST_WAIT_MS) {
+          // A provider that only asks for time is not in trouble, however many sessions it tells so.
+          if (failure.recoverable && failure.reasonCode !== 'rate_limited') this.#circuits.recordFailure(providerId)
+          throw error
+        }
         emit({ type: 'retry_scheduled', attempt: { attempt, maxAttempts, error: failure }, delayMs })
         await raceWithAbort(this.#clock.wait(delayMs, signal), signal)
         attempt += 1

@@ -92,7 +92,8 @@ export class SessionModels {
       }
     }
     const model = wrapAgentModelWithReliability(createAgentModelFromApiHandler(openHandler), {
-      providerId,
+      // Many services are of one type, and only one of them may be in trouble.
+      providerId: handlerConfig.accountId ?? handlerConfig.baseUrl ?? providerId,
       modelId,
       effort: config.reasoningEffort,
       executor: this.#executor,

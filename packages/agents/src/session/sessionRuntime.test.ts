@@ -142,6 +142,24 @@ test('a busy provider is asked again, which people are told, a wrong key is not'
   expect(handler.requests).toHaveLength(3)
 })
 
+test('trouble at one service takes no retries from another of the same type', async () => {
+  const executor = new ReliabilityExecutor({ clock: { now: Date.now, random: () => 0, wait: async () => {} } })
+  const busy = [fail('Busy', 503)]
+  const down = openSession(
+    Array.from({ length: 20 }, () => busy),
+    { accountId: 'a' },
+    { executor },
+  )
+  for (const requests of [5, 10, 15, 16]) {
+    // Each message comes after the failure of the one before.
+    // oxlint-disable-next-line no-await-in-loop
+    await down.session.continue('Hi')
+    expect(down.handler.requests).toHaveLength(requests)
+  }
+  const { session } = openSession([busy, ['Hello']], { accountId: 'b' }, { executor })
+  await expect(session.continue('Hi')).resolves.toMatchObject({ text: 'Hello' })
+})
+
 test('a message typed while a tool runs is in the next request once, behind the result', async () => {
   const waiting: ProviderMessage[] = []
   const typed: ProviderMessage = { role: 'user', content: 'Also the tests', metadata: { clientMessageId: 'mine' } }
