@@ -39,7 +39,7 @@ export function openWorktrees(needs: Needs) {
   const folderChanges = new FolderChanges({ ...needs, folders })
   const manager = new WorktreeManager({ ...needs, folders })
   const unfinished = new UnfinishedCopies(needs)
-  const copies = new SessionCopies({ ...needs, manager, unfinished })
+  const copies = new SessionCopies({ ...needs, folders, manager, unfinished })
   const agentCopies = new AgentCopies({
     manager,
     unfinished,

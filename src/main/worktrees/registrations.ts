@@ -9,7 +9,6 @@ export interface Registration {
   isBare: boolean
   isDetached: boolean
   isLocked: boolean
-  isPrunable: boolean
 }
 
 /** The main checkout comes first. */
@@ -37,6 +36,5 @@ function parseRegistration(fields: readonly string[]): Registration {
     isBare: has('bare'),
     isDetached: has('detached'),
     isLocked: has('locked'),
-    isPrunable: has('prunable'),
   }
 }

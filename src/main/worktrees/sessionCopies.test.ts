@@ -182,8 +182,14 @@ test('What runs in a copy ends with it, and goes on where the copy has to stay',
   expect([readStatus(), existsSync(path)]).toEqual(['cancelled', false])
 })
 
-test('The copy of a deleted session stays when its project is gone, unless the person gives it up', async () => {
-  const [kept, given] = [await create(), await create()]
+test('The copy of a deleted session stays when it or its project cannot be found, unless the person gives it up', async () => {
+  const [kept, given, missing] = [await create(), await create(), await create()]
+  const storage = join(world.dataDir, 'worktrees')
+  renameSync(storage, `${storage}-elsewhere`)
+  expect((await remove(missing.id)).failures).toEqual([])
+  renameSync(`${storage}-elsewhere`, storage)
+  expect(gitIn(missing.workspaceRoot, 'status', '--porcelain')).toBe('')
+
   renameSync(projectPath, `${projectPath}-moved`)
   expect((await remove(kept.id)).failures).toEqual([])
   expect((await remove(given.id, true)).failures).toEqual([])

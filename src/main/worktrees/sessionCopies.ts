@@ -15,10 +15,12 @@ import { findIgnored, findWork, listChanges } from './findWork.ts'
 import { placeSession } from './placeSession.ts'
 import { isSameFolder } from './registrations.ts'
 import type { UnfinishedCopies } from './unfinishedCopies.ts'
+import type { WorktreeFolders } from './worktreeFolders.ts'
 import type { CreateRequest, WorktreeManager } from './worktreeManager.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
   sessions: SessionManager
+  folders: WorktreeFolders
   manager: WorktreeManager
   unfinished: UnfinishedCopies
 }
@@ -145,13 +147,15 @@ export class SessionCopies {
   /** For a deleted session. A copy that others use stays, and so does one with work, unless the person gives that up. */
   async remove({ worktreePath, branch, projectPath, isForced }: RemovedCopy): Promise<void> {
     if (this.#isUsed(worktreePath)) return
+    const { folders, manager } = this.#needs
+    // On a drive that is missing, nobody can look for work.
+    if (!isForced && !existsSync(worktreePath) && !folders.isStorageThere(worktreePath)) return
     if (!isForced && existsSync(worktreePath)) {
       // Nobody can tell what a copy holds whose project was moved or deleted.
       if (!(await findPlace(worktreePath))) return
       const { changes, commits } = await findWork(worktreePath, branch)
       if (changes + commits > 0 || (await findIgnored(worktreePath)).length > 0) return
     }
-    const { manager } = this.#needs
     await manager.removeWorktree(worktreePath, { force: true, projectPath })
     if (existsSync(projectPath)) await manager.deleteOwnBranch(projectPath, branch, { force: isForced })
   }

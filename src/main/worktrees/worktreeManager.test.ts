@@ -112,6 +112,34 @@ test('A branch whose folder was lost is taken up with its commits, unless somebo
   expect((await manager.listWorktrees(projectPath))[1]).toMatchObject({ branch: 'plan', isLocked: true })
 })
 
+test('Worktrees whose names would give the same folder get folders of their own, also after one was lost', async () => {
+  const other = createRepository(join(base.root, 'other', 'shop'))
+  const theirs = await manager.createWorktree({ projectPath: other.folder, newBranch: 'fix/a' })
+  const [first, second] = [await create('fix/a'), await create('fix-a')]
+  const folder = join(base.dataDir, 'worktrees', 'shop', 'fix-a')
+  expect([theirs, first, second].map(({ path }) => path)).toEqual([folder, `${folder}-2`, `${folder}-3`])
+
+  repository.commit({ 'b.txt': 'kept' }, second.path)
+  for (const { path } of [first, second]) rmSync(path, { recursive: true })
+  expect(await create('fix-a', { reuseExisting: true })).toEqual(second)
+  expect(readFileSync(join(second.path, 'b.txt'), 'utf8')).toBe('kept')
+
+  // One of the person's own, on a drive that is missing, keeps what is staged there.
+  const own = join(base.root, 'drive/own')
+  repository.git('worktree', 'add', '--quiet', '-b', 'own', own)
+  rmSync(join(base.root, 'drive'), { recursive: true })
+  await expect(create('own', { reuseExisting: true })).rejects.toThrow(`The branch "own" is checked out at ${own}`)
+  expect(await listBranches()).toContain('own')
+})
+
+test('Where a branch has the name of a folder of others, people hear which one is in the way', async () => {
+  repository.git('branch', 'loom')
+  repository.git('branch', 'fix/a')
+  await expect(create('loom/mend-1')).rejects.toThrow('The branch "loom" is in the way of "loom/mend-1"')
+  await expect(create('fix')).rejects.toThrow('The branch "fix/a" is in the way of "fix"')
+  expect(await listBranches()).toEqual(['main'])
+})
+
 test('A worktree leaves out what the project leaves out, and belongs to the innermost repository', async () => {
   repository.commit({ 'big/film.txt': '', 'b.txt': '' })
   repository.git('sparse-checkout', 'set', '--no-cone', '/*', '!/big/film.txt')

@@ -84,29 +84,49 @@ export class WorktreeManager {
       const message = 'Files of this repository pass through programs that its settings name, so they cannot be copied.'
       throw localizedError(message, 'worktree.filters')
     }
-    const path = join(this.#needs.folders.worktreesDirFor(projectPath), toFolderName(branch))
+    const newPath = await findFreeFolder(
+      checkout,
+      join(this.#needs.folders.worktreesDirFor(projectPath), toFolderName(branch)),
+    )
     if (reuseExisting) {
       const existing = await this.findWorktreeOf(branch, projectPath)
-      if (existing === undefined) {
-        await clearLostWorktree(checkout, branch, path)
-        await clearIdleBranch(checkout, branch)
-      }
+      const path = existing ?? (await this.#clearLostWorktree(checkout, branch, projectPath)) ?? newPath
+      if (existing === undefined) await clearIdleBranch(checkout, branch)
       if (existing !== undefined || (await resolveCommit(checkout, `refs/heads/${branch}`))) {
         if (existing === undefined) await runGit(checkout, ['worktree', 'add', path, branch])
-        if (request.fetchRemote !== undefined) await catchUp(existing ?? path, request.fetchRemote, branch)
-        return { path: existing ?? path, branch }
+        if (request.fetchRemote !== undefined) await catchUp(path, request.fetchRemote, branch)
+        return { path, branch }
       }
     }
+    await refuseTakenName(checkout, branch)
     const start = await findStart(checkout, request)
-    const isNew = !(await resolveCommit(checkout, `refs/heads/${branch}`))
     try {
-      await runGit(checkout, ['worktree', 'add', '--no-track', '-b', branch, path, start])
+      await runGit(checkout, ['worktree', 'add', '--no-track', '-b', branch, newPath, start])
     } catch (error) {
       // Git clears away the folder, but not the branch.
-      if (isNew) await runGit(checkout, ['update-ref', '-d', `refs/heads/${branch}`, start])
+      await runGit(checkout, ['update-ref', '-d', `refs/heads/${branch}`, start])
       throw error
     }
-    return { path, branch }
+    return { path: newPath, branch }
+  }
+
+  /** Clears the registration of a branch's worktree whose folder is lost, and answers where that was. */
+  async #clearLostWorktree(checkout: string, branch: string, projectPath: string): Promise<string | undefined> {
+    const registration = (await readRegistrations(checkout)).find((one) => one.branch === branch)
+    if (!registration) return undefined
+    const { isLocked } = registration
+    const path = resolve(registration.path)
+    // One on a drive that is missing is not lost, and git keeps what is staged there.
+    if (exists(path) || !this.#isManaged(path, projectPath) || !this.#needs.folders.isStorageThere(path)) {
+      const message = `The branch "${branch}" is checked out at ${path}.`
+      throw localizedError(message, 'worktree.checkedOut', { branch, path })
+    }
+    if (isLocked) {
+      const message = `Cannot recover locked worktree registration for branch "${branch}": ${path}`
+      throw localizedError(message, 'worktree.locked', { branch, path })
+    }
+    await runGit(checkout, ['worktree', 'remove', '--force', path])
+    return path
   }
 
   /** What an interrupted removal has left is finished. Nothing outside of managed storage is ever deleted. */
@@ -214,12 +234,15 @@ export class WorktreeManager {
 
   /** One that the person has made elsewhere is theirs, and not answered. */
   async findWorktreeOf(branch: string, projectPath: string): Promise<string | undefined> {
-    const roots = this.#needs.folders.managedWorktreeRoots(projectPath).map((root) => resolveRealPath(root))
     const registration = (await readRegistrations(projectPath)).find(
-      (one) =>
-        one.branch === branch && exists(one.path) && roots.some((root) => isBelow(root, resolveRealPath(one.path))),
+      (one) => one.branch === branch && exists(one.path) && this.#isManaged(one.path, projectPath),
     )
     return registration && resolve(registration.path)
+  }
+
+  #isManaged(path: string, projectPath: string): boolean {
+    const roots = this.#needs.folders.managedWorktreeRoots(projectPath)
+    return roots.some((root) => isBelow(resolveRealPath(root), resolveRealPath(path)))
   }
 }
 
@@ -275,6 +298,27 @@ function toFolderName(branch: string): string {
   return branch.replaceAll(/[^\p{L}\p{M}\p{N}._-]+/gu, '-').slice(0, 100)
 }
 
+/** Other branches, and other projects of the same name, may have the folder already. Then it gets a number. */
+async function findFreeFolder(checkout: string, path: string): Promise<string> {
+  const registrations = await readRegistrations(checkout)
+  const isTaken = (folder: string) => exists(folder) || registrations.some((one) => isSameFolder(one.path, folder))
+  let free = path
+  for (let number = 2; isTaken(free); number++) free = `${path}-${number}`
+  return free
+}
+
+/** Git keeps branches as files, so that none can have the name of a folder of others. */
+async function refuseTakenName(checkout: string, branch: string): Promise<void> {
+  const branches = await gitService.listBranches(checkout)
+  if (branches.includes(branch)) {
+    throw localizedError(`A branch "${branch}" already exists.`, 'worktree.branchExists', { branch })
+  }
+  const other = branches.find((name) => branch.startsWith(`${name}/`) || name.startsWith(`${branch}/`))
+  if (other === undefined) return
+  const message = `The branch "${other}" is in the way of "${branch}". Rename it, or use the folder itself.`
+  throw localizedError(message, 'worktree.branchInTheWay', { branch, other })
+}
+
 async function findStart(checkout: string, { newBranch, baseBranch, fetchRemote }: CreateRequest): Promise<string> {
   const published = fetchRemote === undefined ? undefined : await fetchBranch(checkout, fetchRemote, newBranch)
   if (published !== undefined) return published
@@ -318,18 +362,6 @@ async function clearIdleBranch(checkout: string, branch: string): Promise<void> 
   const ref = `refs/heads/${branch}`
   if ((await resolveCommit(checkout, ref)) === undefined || (await countOwnCommits(checkout, ref, branch)) > 0) return
   await runGit(checkout, ['branch', '-D', '--quiet', branch])
-}
-
-/** Clears the registration of a worktree whose folder is lost, and no other one. */
-async function clearLostWorktree(checkout: string, branch: string, path: string): Promise<void> {
-  if (exists(path)) return
-  const ofBranch = (await readRegistrations(checkout)).filter((one) => one.branch === branch)
-  if (ofBranch.length === 0 || !ofBranch.every((one) => isSameFolder(one.path, path))) return
-  if (ofBranch.some(({ isLocked }) => isLocked)) {
-    const message = `Cannot recover locked worktree registration for branch "${branch}": ${path}`
-    throw localizedError(message, 'worktree.locked', { branch, path })
-  }
-  if (ofBranch.every(({ isPrunable }) => isPrunable)) await runGit(checkout, ['worktree', 'remove', '--force', path])
 }
 
 /** The repository whose worktree a folder is, by its main checkout. */
