@@ -26,6 +26,7 @@ export class ConfigFile {
         return migrateConfig(config)
       }),
       empty: migrateConfig({}),
+      survivesRemoval: true,
       onDamage: (corruption) => this.#reportDamage(corruption),
     })
   }

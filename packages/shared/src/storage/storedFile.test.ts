@@ -26,8 +26,8 @@ afterEach(() => vi.resetAllMocks())
 const onDamage = (damage: JsonCorruption) => damages.push(damage)
 
 /** As another process would. */
-function open(): StoredFile<Notes> {
-  return new StoredFile(path, { schema: Notes, empty: { version: 2, notes: [] }, onDamage })
+function open(options?: { survivesRemoval: boolean }): StoredFile<Notes> {
+  return new StoredFile(path, { schema: Notes, empty: { version: 2, notes: [] }, onDamage, ...options })
 }
 
 const add = (text: string) => (file: Notes) => ({ ...file, notes: [...file.notes, { text }] })
@@ -61,7 +61,7 @@ test('an entry that cannot be read is left out and stays in the file, as do fiel
 })
 
 test.each(['{"version":2,"notes":[', '{"version":2}'])(
-  'a damaged file is kept aside, and goes on as it was known last, as does a lost one: %s',
+  'a damaged file is kept aside, and goes on as it was known last: %s',
   async (damaged) => {
     const file = open()
     await file.change(add('a'))
@@ -74,16 +74,23 @@ test.each(['{"version":2,"notes":[', '{"version":2}'])(
     expect(listTexts()).toEqual(['a', 'b'])
     expect(readFileSync(`${path}.corrupt-0`, 'utf8')).toBe(damaged)
 
-    rmSync(path)
-    expect(listTexts(file)).toEqual(['a', 'b'])
-    await file.change((notes) => notes)
-    expect(listTexts()).toEqual(['a', 'b'])
-
     writeFileSync(path, damaged)
     expect(listTexts()).toEqual([])
     expect(damages.map(({ preservedPath }) => preservedPath)).toEqual([`${path}.corrupt-0`, `${path}.corrupt-1`])
   },
 )
+
+test.each([
+  [true, ['a']],
+  [false, []],
+])('whoever removes a file that survives removal (%j) leaves %j', async (survivesRemoval, left) => {
+  const file = open({ survivesRemoval })
+  await file.change(add('a'))
+  rmSync(path)
+  expect(listTexts(file)).toEqual(left)
+  await file.change((notes) => notes)
+  expect(listTexts()).toEqual(left)
+})
 
 test('a file that another program has emptied to write it is waited for', async () => {
   writeFileSync(path, JSON.stringify({ version: 2, notes: [{ text: 'a' }] }))

@@ -31,6 +31,11 @@ interface StoredFileOptions<T> {
   empty: T
   /** Permission bits: 0o600 for what others on this machine may not read. */
   mode?: number
+  /**
+   * A missing file goes on as it was known last, like a damaged one: editors may rename a file before they write it. Without
+   * this, whoever removes the file begins anew.
+   */
+  survivesRemoval?: boolean
   /** Told of a damaged file, once that is kept elsewhere. What it throws reaches the caller. */
   onDamage?(corruption: JsonCorruption): void
 }
@@ -53,8 +58,7 @@ interface SkippedEntry {
  * A small JSON file that several processes read and change.
  *
  * An entry of a list that the schema refuses is left out, and stays in the file. A file that is damaged as a whole is moved
- * aside. Like a missing one it goes on as this object knew it last, or else empty: many programs empty, rename or remove a file
- * before they write it.
+ * aside, and goes on as this object knew it last, or else empty. One that another program is writing is not damaged.
  */
 export class StoredFile<T> {
   readonly #path: string
@@ -89,7 +93,7 @@ export class StoredFile<T> {
   }
 
   #load(isToChange = false): Contents<T> {
-    const { empty, mode, onDamage } = this.#options
+    const { empty, mode, survivesRemoval, onDamage } = this.#options
     let contents: Contents<T> = { value: structuredClone(empty), skipped: [] }
     const isSound = (stored: unknown) => {
       const parsed = this.#parse(stored)
@@ -110,6 +114,7 @@ export class StoredFile<T> {
       onDamage?.({ error, preservedPath })
       if (preservedPath === null) throw new CorruptFileError(this.#path, null, error)
     }
+    if (reading.state === 'missing' && !survivesRemoval) this.#text = undefined
     if (this.#text === undefined) return contents
     if (reading.state === 'missing' && isToChange) writeFileAtomic(this.#path, this.#text, { mode })
     isSound(JSON.parse(this.#text))
