@@ -2,35 +2,40 @@ import { readdirSync } from 'node:fs'
 import { basename, isAbsolute, join, posix, resolve, sep } from 'node:path'
 import { localizedError } from '@loomdesk/ipc'
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
-import { isRecord } from '@loomdesk/engine-shared'
-import { hasErrorCode, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { hasErrorCode, StoredFile } from '@loomdesk/engine-shared/storage'
+import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 
-interface OpenFolder {
+const OpenFolder = z.looseObject({
   /** Absolute. */
-  path: string
-  addedAt: string
-  docsPath?: string
-  worktreesPath?: string
-}
+  path: z.string(),
+  addedAt: z.string().optional(),
+  docsPath: z.string().optional(),
+  worktreesPath: z.string().optional(),
+})
+type OpenFolder = z.infer<typeof OpenFolder>
 
-interface FoldersFile {
-  version: 1
+const FoldersFile = z.looseObject({
   /** The folders of the sessions that were there before the list began are in it. */
-  seeded: boolean
-  folders: OpenFolder[]
-}
+  seeded: z.boolean().default(false),
+  folders: z.array(OpenFolder),
+})
+type FoldersFile = z.infer<typeof FoldersFile>
 
 type Needs = Pick<ServiceBase, 'dataDir' | 'log' | 'now'>
 
 /** The folders of the sidebar, kept in `folders.json`. */
 export class FolderStore {
-  readonly #path: string
-  readonly #base: Needs
+  readonly #file: StoredFile<FoldersFile>
+  readonly #now: () => number
 
-  constructor(base: Needs) {
-    this.#path = join(base.dataDir, 'folders.json')
-    this.#base = base
+  constructor({ dataDir, log, now }: Needs) {
+    this.#file = new StoredFile(join(dataDir, 'folders.json'), {
+      schema: FoldersFile,
+      empty: { version: 1, seeded: false, folders: [] },
+      onDamage: (damage) => log.error(damage, 'The list of folders is damaged'),
+    })
+    this.#now = now
   }
 
   /** As the interfaces show them. */
@@ -45,23 +50,23 @@ export class FolderStore {
   }
 
   list(): OpenFolder[] {
-    return this.#read().folders
+    return this.#file.read().folders
   }
 
   /** Changes nothing for a folder that is already there. */
   async add(path: string): Promise<void> {
-    await this.#change((file) => ({ ...file, folders: this.#withFolders(file.folders, [path]) }))
+    await this.#file.change((file) => ({ ...file, folders: this.#withFolders(file.folders, [path]) }))
   }
 
   async remove(path: string): Promise<void> {
     const removed = resolve(path)
-    await this.#change((file) => ({ ...file, folders: file.folders.filter((folder) => folder.path !== removed) }))
+    await this.#file.change((file) => ({ ...file, folders: file.folders.filter((folder) => folder.path !== removed) }))
   }
 
   /** The first call ever adds these folders, every later one does nothing. */
   async seedOnce(paths: readonly string[]): Promise<void> {
-    if (this.#read().seeded) return
-    await this.#change((file) =>
+    if (this.#file.read().seeded) return
+    await this.#file.change((file) =>
       file.seeded ? file : { ...file, seeded: true, folders: this.#withFolders(file.folders, paths) },
     )
   }
@@ -78,7 +83,7 @@ export class FolderStore {
 
   async #set(path: string, field: 'docsPath' | 'worktreesPath', value: string | undefined): Promise<void> {
     const changed = resolve(path)
-    await this.#change((file) => ({
+    await this.#file.change((file) => ({
       ...file,
       folders: file.folders.map((folder) => {
         if (folder.path !== changed) return folder
@@ -91,32 +96,9 @@ export class FolderStore {
   #withFolders(folders: readonly OpenFolder[], paths: readonly string[]): OpenFolder[] {
     const known = new Set(folders.map(({ path }) => path))
     const added = [...new Set(paths.map((path) => resolve(path)))].filter((path) => !known.has(path))
-    const addedAt = new Date(this.#base.now()).toISOString()
+    const addedAt = new Date(this.#now()).toISOString()
     return [...folders, ...added.map((path) => ({ path, addedAt }))]
   }
-
-  async #change(change: (file: FoldersFile) => FoldersFile): Promise<void> {
-    await withFileLock(this.#path, () => {
-      const file = this.#read()
-      const next = change(file)
-      if (JSON.stringify(next) !== JSON.stringify(file)) writeJsonAtomic(this.#path, next, 2)
-    })
-  }
-
-  #read(): FoldersFile {
-    return readJsonFile<FoldersFile>(this.#path, {
-      fallback: { version: 1, seeded: false, folders: [] },
-      validate: isFoldersFile,
-      onCorrupt: (corruption) =>
-        this.#base.log.error(corruption, 'The list of folders is unreadable; a new one begins'),
-    })
-  }
-}
-
-function isFoldersFile(value: unknown): value is FoldersFile {
-  return (
-    isRecord(value) && Array.isArray(value.folders) && value.folders.every((folder) => typeof folder?.path === 'string')
-  )
 }
 
 function lookAt(path: string): Pick<WorkspaceFolder, 'diskEmpty' | 'isGone'> {
