@@ -1,24 +1,25 @@
 import { join } from 'node:path'
-import { isRecord } from '@loomdesk/engine-shared'
-import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { StoredFile } from '@loomdesk/engine-shared/storage'
+import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 
 /** Something that a project brings and that could act on the person's machine, such as a program. */
-export interface Brought {
-  kind: string
+const Brought = z.object({
+  kind: z.string(),
   /** The folder that the person opened. Its worktrees are the same project. */
-  project: string
+  project: z.string(),
   /** Relative to that folder. */
-  path: string
+  path: z.string(),
   /** Of the content: any other has to be confirmed anew. */
-  sha256: string
-}
+  sha256: z.string(),
+})
+export type Brought = z.infer<typeof Brought>
 
-interface ConfirmationsFile {
-  version: 1
+const ConfirmationsFile = z.looseObject({
   /** The newest last. */
-  confirmed: Brought[]
-}
+  confirmed: z.array(Brought),
+})
+type ConfirmationsFile = z.infer<typeof ConfirmationsFile>
 
 /** More than anybody confirms in years. */
 const MAX_CONFIRMED = 5_000
@@ -30,44 +31,35 @@ type Needs = Pick<ServiceBase, 'broadcast' | 'dataDir' | 'log'>
  * lead to `set`: no setting, tool or other device confirms anything.
  */
 export class Confirmations {
-  readonly #path: string
-  readonly #needs: Needs
+  readonly #file: StoredFile<ConfirmationsFile>
+  readonly #broadcast: Needs['broadcast']
 
-  constructor(needs: Needs) {
+  constructor({ broadcast, dataDir, log }: Needs) {
     // No agent may touch it, whatever the mode.
-    this.#path = join(needs.dataDir, 'confirmations.json')
-    this.#needs = needs
+    this.#file = new StoredFile(join(dataDir, 'confirmations.json'), {
+      schema: ConfirmationsFile,
+      empty: { version: 1, confirmed: [] },
+      mode: 0o600,
+      onDamage: (damage) => log.error(damage, 'What was confirmed of projects is damaged'),
+    })
+    this.#broadcast = broadcast
   }
 
   has(brought: Brought): boolean {
-    return this.#read().confirmed.some((one) => isSame(one, brought))
+    return this.#file.read().confirmed.some((one) => isSame(one, brought))
   }
 
   async set(brought: Brought, isConfirmed: boolean): Promise<void> {
     const { kind, project, path, sha256 } = brought
-    await withFileLock(this.#path, () => {
-      const others = this.#read().confirmed.filter((one) => !isSame(one, brought))
+    await this.#file.change((file) => {
+      const others = file.confirmed.filter((one) => !isSame(one, brought))
       const confirmed = isConfirmed ? [...others, { kind, project, path, sha256 }] : others
-      const file: ConfirmationsFile = { version: 1, confirmed: confirmed.slice(-MAX_CONFIRMED) }
-      writeJsonAtomic(this.#path, file, 2, { mode: 0o600 })
+      return { ...file, confirmed: confirmed.slice(-MAX_CONFIRMED) }
     })
-    this.#needs.broadcast({ kind: 'confirmation-changed', payload: { kind } })
-  }
-
-  #read(): ConfirmationsFile {
-    return readJsonFile<ConfirmationsFile>(this.#path, {
-      fallback: { version: 1, confirmed: [] },
-      validate: isConfirmationsFile,
-      onCorrupt: (corruption) =>
-        this.#needs.log.error(corruption, 'What was confirmed of projects is unreadable, and has to be confirmed anew'),
-    })
+    this.#broadcast({ kind: 'confirmation-changed', payload: { kind } })
   }
 }
 
 function isSame(a: Brought, b: Brought): boolean {
   return a.sha256 === b.sha256 && a.kind === b.kind && a.path === b.path && a.project === b.project
-}
-
-function isConfirmationsFile(value: unknown): value is ConfirmationsFile {
-  return isRecord(value) && Array.isArray(value.confirmed) && value.confirmed.every(isRecord)
 }
