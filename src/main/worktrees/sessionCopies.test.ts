@@ -78,6 +78,10 @@ test("Before work comes back, people see its files and commits, and which hooks 
   await world.invoke('worktree:bringBack', { sessionId, message: 'Add hooks' })
   expect(repository.git('log', '--format=%s', '--no-merges', '-2')).toBe('Add hooks\nChange')
   expect(await world.invoke('worktree:listCommits', { sessionId })).toEqual([])
+
+  repository.git('branch', '--move', 'trunk')
+  expect(await world.invoke('worktree:listCommits', { sessionId })).toEqual([])
+  await expect(preview()).rejects.toThrow('There is no branch "main"')
 })
 
 test('What people keep for agents without committing it holds in a copy, and is not brought back', async () => {

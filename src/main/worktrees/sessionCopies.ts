@@ -105,11 +105,15 @@ export class SessionCopies {
   async listCommits(sessionId: string): Promise<GitCommit[]> {
     const { worktreePath, baseBranch } = this.#needs.sessions.store.requireRecord(sessionId)
     if (worktreePath === undefined || baseBranch === undefined || !existsSync(worktreePath)) return []
+    if (!(await gitService.listBranches(worktreePath)).includes(baseBranch)) return []
     return gitService.log(worktreePath, MAX_COMMITS, `refs/heads/${baseBranch}`)
   }
 
   async previewBringBack(sessionId: string): Promise<ReturningWork> {
     const { worktreePath, baseBranch, projectPath } = this.#requireReturn(sessionId)
+    if (!(await gitService.listBranches(worktreePath)).includes(baseBranch)) {
+      throw localizedError(`There is no branch "${baseBranch}".`, 'worktree.unknownBranch', { branch: baseBranch })
+    }
     const start = await runGit(worktreePath, ['merge-base', `refs/heads/${baseBranch}`, 'HEAD'])
     const [files, commits, changes] = await Promise.all([
       gitService.listChanges(worktreePath, start.stdout.trim()),
