@@ -11,6 +11,7 @@ import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { contracts } from '../../test/support/contracts.ts'
 import { type Answer, type ModelRequest, type Script, startModelServer } from '../../test/support/modelServer/index.ts'
+import { createRepository } from '../../test/support/repository.ts'
 import { openTestBase } from '../../test/support/serviceBase.ts'
 import { createShop } from '../../test/support/shop.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
@@ -190,6 +191,32 @@ test('what an agent was told to remember in a worktree, the next session of the 
   const forgetting = await ask(repository, '/olvidar tabs', editIndex({ old_text: pointer, new_text: '' }))
   expect(forgetting.request).toContain(pointer)
   expect((await ask(repository, 'Hello')).request).toContain('Your MEMORY.md is empty.')
+})
+
+const readPrices: Answer = ({ body }) => {
+  const [, teamDir] = /its memory at `([^`]+)`/.exec(JSON.stringify(body)) ?? []
+  return { call: 'read_files', input: { files: [{ path: `${teamDir}prices/INDICE.md` }] } }
+}
+
+test('agents read what their team remembers unasked, also in a copy and in a part of the repository', async () => {
+  await using server = await startModelServer()
+  const providers = [{ id: 'a', type: 'ollama', name: 'A', baseUrl: server.url, models: ['pretend-large'] }]
+  const { base, invoke } = await open({ providers })
+  const repository = join(base.root, 'shop')
+  createRepository(repository, { '.tarvo/team-memory/prices/INDICE.md': 'In cents.', 'web/a.ts': '' })
+  for (const place of [
+    { projectPath: join(repository, 'web') },
+    { projectPath: repository, createWorktree: true, worktreeBranch: 'copy' },
+  ]) {
+    server.play([readPrices, 'Done.'])
+    const created = await invoke('session:create', { ...place, environmentId: 'local', mode: 'ask' })
+    const { id: sessionId } = created as SessionSummary
+    await invoke('session:send', { sessionId, text: 'What do we know?' })
+    await expect
+      .poll(() => base.events.some((event) => event.kind === 'session-turn' && event.sessionId === sessionId))
+      .toBe(true)
+    expect(JSON.stringify(server.requests.at(-1)?.body.messages)).toContain('In cents.')
+  }
 })
 
 const ACCOUNT = {

@@ -48,6 +48,13 @@ test('agents hear of the subjects of each memory, and nothing where there are no
 ## How to save memories`)
 })
 
+test('agents hear where the memory of their team lies before it has any subject', async () => {
+  const folders = prepare({ 'team/personas/ana.md': '# Ana\n' })
+  const teamMemoryDir = folders.memoryDir.replace(/project.$/, `team${sep}`)
+  expect(await buildMemoryPrompt({ ...folders, teamMemoryDir })).toContain(`its memory at \`${teamMemoryDir}\``)
+  expect(await buildMemoryPrompt(folders)).not.toContain('whole team')
+})
+
 test('a person can ask what is saved, and hears how to use a command that lacks its text', async () => {
   const { memoryDir } = prepare({
     'project/role.md': '---\nname: role\ndescription: Ana leads the shop\nmetadata:\n  type: user\n---\n\nAna.\n',

@@ -36,7 +36,7 @@ export async function buildMemoryPrompt(folders: MemoryFolders): Promise<string>
     '',
     'Build it up over time so that future conversations start with a real picture of who the user is, how they want to work, and the context behind what they ask for. If they tell you to remember something, save it right away; if they tell you to forget something, find it and remove it.',
     '',
-    typesSection(personalMemoryDir),
+    typesSection(folders),
     '',
     WHAT_NOT_TO_SAVE_SECTION,
     '',
@@ -98,7 +98,11 @@ function renderCategories(title: string, memoryDir: string, categories: readonly
   return [`### ${title}`, '', ...entries, '']
 }
 
-function typesSection(personalMemoryDir: string): string {
+function typesSection({ personalMemoryDir, teamMemoryDir }: MemoryFolders): string {
+  const ofTeam =
+    teamMemoryDir === undefined
+      ? ''
+      : ` What the whole team has to know goes into its memory at \`${teamMemoryDir}\` in the same way, and from there into the repository.`
   return `## What to remember
 
 - \`user\`: who the user is, what they know and what they are responsible for.
@@ -106,7 +110,7 @@ function typesSection(personalMemoryDir: string): string {
 - \`project\`: what is going on here that the files do not tell: decisions, deadlines, reasons. Write dates in full.
 - \`reference\`: where to find what lies outside the project, such as boards, documents and dashboards.
 
-What is true of the user in every project goes into their personal memory at \`${personalMemoryDir}\`, by category: all their sessions see its \`CATEGORIAS.md\`.`
+What is true of the user in every project goes into their personal memory at \`${personalMemoryDir}\`, by category: all their sessions see its \`CATEGORIAS.md\`.${ofTeam}`
 }
 
 const WHAT_NOT_TO_SAVE_SECTION = `## What not to save

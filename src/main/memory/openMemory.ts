@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { SessionContinuityOrchestrator, SessionContinuityStore } from '@loomdesk/engine-core'
 import { memoryDirectory, memoryEnabled, memoryRuntime, teamMemoryEnabled } from '@loomdesk/ipc/areas/memory'
@@ -85,9 +86,12 @@ export function openMemory(needs: Needs) {
     sessionModule,
     opens(projectPath: string): OpenFolder[] {
       const usual = folders.listDefaultMemoryDirs(projectPath)
-      return folders.listMemoryDirs(projectPath).map((path) => {
+      const own = folders.listMemoryDirs(projectPath).map((path) => {
         return { path, isWritable: true, isChosen: !usual.includes(path) }
       })
+      // It lies above a session in a part of the repository, and in another checkout than a copy.
+      const teamDir = folders.resolveTeamDir(projectPath)
+      return teamDir !== undefined && existsSync(teamDir) ? [...own, { path: teamDir }] : own
     },
     start: () => notes.migrateLegacyProjectMemory(listSessions()),
     dispose: config.onChange((keys) => {

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, realpathSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { basename, dirname, extname, join, resolve, sep } from 'node:path'
+import { isPathInside } from '@loomdesk/engine-shared'
 import { withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
 import { findFiles, type FoundFile } from '../instructions/index.ts'
 import { CATEGORIES_FILE, MAX_CATEGORIES_BYTES, type MemoryCategory, parseCategoriesFile } from './memoryCategories.ts'
@@ -35,6 +36,11 @@ export function resolveTeamMemoryDir(projectPath: string): string {
     break
   }
   return join(root, '.tarvo', 'team-memory') + sep
+}
+
+/** False where a link leads elsewhere. The folder must exist. */
+export function liesInRepository(teamDir: string): boolean {
+  return isPathInside(realpathSync.native(findRepository(teamDir)), realpathSync.native(teamDir))
 }
 
 /** Adds what a person holds now. What they held before of that kind stays as history, and so does all else in their file. */

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { appendFileSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join, sep } from 'node:path'
+import { join, resolve, sep } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import { buildMemoryPrompt } from './memoryPrompt.ts'
@@ -182,6 +182,9 @@ test('agents remember their team where the repository does, unless somebody chos
   vi.stubEnv('LOOMDESK_DISABLE_TEAM_MEMORY', ' YES ')
   expect(resolveActiveTeamDir(project, true)).toBeUndefined()
   vi.unstubAllEnvs()
+  rmSync(teamDir, { recursive: true })
+  symlinkSync(useFolder(), resolve(teamDir))
+  expect(resolveActiveTeamDir(project, true)).toBeUndefined()
 })
 
 test('of what a clone brings as its team memory, only files in it count, and only so much', async () => {

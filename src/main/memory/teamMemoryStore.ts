@@ -5,6 +5,7 @@ import type { RecalledMemory } from './messageMemory.ts'
 import { readEnvFlag } from './readEnvFlag.ts'
 import { findDisagreements, isActive, isAgentEntry, renderEntry, type TeamEntry } from './teamEntries.ts'
 import {
+  liesInRepository,
   listPeople,
   listTopics,
   personPath,
@@ -60,8 +61,10 @@ const TEAM_MEMORY_DISABLE_ENV_VAR = 'LOOMDESK_DISABLE_TEAM_MEMORY'
 /** Nothing while agents remember nothing of the team. Without a choice they do where the repository has such a memory. */
 export function resolveActiveTeamDir(projectPath: string, setting: boolean | undefined): string | undefined {
   const teamDir = resolveTeamMemoryDir(projectPath)
-  const isEnabled = !readEnvFlag(TEAM_MEMORY_DISABLE_ENV_VAR) && (setting ?? existsSync(teamDir))
-  return isEnabled ? teamDir : undefined
+  const isThere = existsSync(teamDir)
+  const isEnabled = !readEnvFlag(TEAM_MEMORY_DISABLE_ENV_VAR) && (setting ?? isThere)
+  // Agents read there unasked, so a repository must not bring a link to other files in its place.
+  return isEnabled && (!isThere || liesInRepository(teamDir)) ? teamDir : undefined
 }
 
 /** The newest decision or promise of the team that seems to be about the same as a text, so that nobody acts against it. */
