@@ -1,5 +1,4 @@
 import { dirname, sep } from 'node:path'
-import { BUILTIN_COMMANDS } from '../../shared/builtinCommands.ts'
 import { findFiles, type FoundFile, type Place, type Refused } from './findFiles.ts'
 import { type FileReading, InstructionFiles } from './instructionFiles.ts'
 import { type Instructions, parseInstructions } from './parseInstructions.ts'
@@ -17,7 +16,19 @@ const MAX_BYTES = 1024 * 1024
 /** All names go with each request. */
 const MAX_NAME_LENGTH = 100
 
-const builtinIds = new Set<string>(BUILTIN_COMMANDS.map((name) => name.slice(1)))
+/** What people type for the application itself. No skill of the same name takes its place. */
+const builtinIds = new Set([
+  'clear',
+  'compact',
+  'help',
+  'aside',
+  'answer',
+  'goal',
+  'recordar',
+  'olvidar',
+  'memoria',
+  'style',
+])
 
 type Head = Omit<Instructions, 'frontmatter' | 'text'> & SkillSettings
 

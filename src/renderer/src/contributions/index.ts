@@ -1,4 +1,5 @@
 export { isAvailable, useAvailable } from './availability.ts'
+export { listEndings } from './listEndings.ts'
 export { fetchPieces, lazyPiece, lazyView } from './lazyPiece.ts'
 export { Part } from './Part.tsx'
 export type { ProjectItem } from './projectItems.ts'
@@ -6,8 +7,10 @@ export {
   contribute,
   contributed,
   type ComposerPlace,
+  type News,
   type PanelTab,
   type ProjectItemTab,
+  type SlashCommand,
   type View,
 } from './registry.ts'
 export { Transcript } from './Transcript.tsx'

@@ -29,6 +29,17 @@ export interface Contribution {
   projectItems?: { readonly [Kind in ProjectItemKind]?: ProjectItemTab<ProjectItems[Kind]> }
   /** What stands above the composer, one line at a time. */
   composerLines?: readonly ComposerLine[]
+  /** What people type into the composer behind a slash, by its name. */
+  slashCommands?: Readonly<Record<string, SlashCommand>>
+  /** What stands below the composer of a session, from left to right. */
+  composerLinks?: readonly ComposerLink[]
+  /** How the conversation tells of what has happened outside of any turn, by the `kind` that the news carries. */
+  news?: Readonly<Record<string, NewsKind>>
+  /**
+   * What ends with a session or gets lost, as a sentence for the question before. `isDeleted` is false for one that goes to
+   * the archive.
+   */
+  endsWithSession?(session: SessionSummary, isDeleted: boolean): Promise<string | undefined>
   /** Draws the conversation of any agent, to be read. */
   Transcript?: ComponentType<TranscriptProps>
   /** How the conversation shows the work of tools, by the kind of work. The first kind that knows a tool's name counts. */
@@ -102,6 +113,30 @@ interface ComposerLine extends Availability {
   order?: number
   /** Draws one element, such as a `NoticeLine`, or nothing while it has nothing to say. */
   Line: ComponentType<ComposerPlace>
+}
+
+export interface SlashCommand {
+  /** What it does, for the list of all. */
+  description: TextKey
+  /** What is typed behind it belongs to it. Behind the others, it makes them a prompt. */
+  takesText?: true
+  /** Without it, the agent gets the command, as a turn of its own. */
+  run?(workbench: Workbench, sessionId: string, text: string): unknown
+}
+
+/** Draws one element, or nothing. */
+interface ComposerLink {
+  /** 0 unless given. */
+  order?: number
+  Link: ComponentType<{ sessionId: string }>
+}
+
+export type News = Readonly<Record<string, unknown>>
+
+interface NewsKind {
+  /** Tells news that carries no `kind`, by what it holds. */
+  recognizes?(news: News): boolean
+  Row: ComponentType<{ id: string; news: News }>
 }
 
 /** A session, or the folder in which one is to begin. */

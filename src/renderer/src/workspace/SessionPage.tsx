@@ -4,8 +4,6 @@ import { ChatView, type ComposerHost } from '../components/chat/index.ts'
 import { InputBox } from '../components/composer/index.ts'
 import { MentionedFilesContext } from '../components/ui/mentionedFiles.ts'
 import { openMentionedFile } from '../components/files/index.ts'
-import { setGoal } from '../components/plans/index.ts'
-import { answerAside, askAside } from '../components/sideQuestions/index.ts'
 import { useSession } from '../components/sessions/AppStoreProvider.tsx'
 
 /** The conversation of a session over its composer. */
@@ -14,18 +12,9 @@ export function SessionPage({ sessionId }: { sessionId: string }) {
   const { openNewSession, openView } = workbench
   const drawComposer = useCallback(
     (host: ComposerHost) => (
-      <InputBox
-        {...host}
-        onClear={openNewSession}
-        onOpenSettings={(section) => openView('settings', { section })}
-        onAside={(command, question) => {
-          if (command === '/aside') void askAside(workbench, host.sessionId, question)
-          else void answerAside(workbench, host.sessionId)
-        }}
-        onGoal={(objective) => void setGoal(workbench, { id: host.sessionId, title: '' }, objective)}
-      />
+      <InputBox {...host} onClear={openNewSession} onOpenSettings={(section) => openView('settings', { section })} />
     ),
-    [openNewSession, openView, workbench],
+    [openNewSession, openView],
   )
   const providerId = useSession(sessionId)?.providerId
   const openProvider = useCallback(

@@ -3,13 +3,13 @@ import { act, render, screen, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../test/support/bridge.ts'
-import { type Workbench, WorkbenchContext } from '../contributions/index.ts'
+import { contributed, type Workbench, WorkbenchContext } from '../contributions/index.ts'
 import { ApprovalCard } from '../components/chat/ApprovalCard.tsx'
 import '../components/chat/chat.contribution.ts'
 import { Transcript } from '../components/chat/Transcript.tsx'
 import { AppStoreProvider } from '../components/sessions/index.ts'
-import { ArchiveSessionDialog } from './ArchiveSessionDialog.tsx'
-import { DeleteSessionDialog } from './DeleteSessionDialog.tsx'
+import '../components/agents/agents.contribution.ts'
+import './sessions.contribution.ts'
 import { sessionOf } from '../components/sessions/sessions.fixture.ts'
 import { AgentsLine } from '../components/agents/AgentsLine.tsx'
 import { AgentsPanel } from '../components/agents/AgentsPanel.tsx'
@@ -140,17 +140,22 @@ test('the conversation follows an agent whose call was answered long ago, and ha
   await screen.findByText('All of it.')
 })
 
-test.each([
-  ['Archive', ArchiveSessionDialog, 'Its conversation stays.'],
-  ['Delete', DeleteSessionDialog, 'The conversation is deleted for good.'],
-])('%s names the agents that end with the session', async (name, Dialog, consequence) => {
-  tasks.push(describe('c', { status: 'completed' }))
-  const session = sessionOf(sessionId, { title: 'Shop', agentsAtWork: true })
-  render(
+/** As the window does. */
+const openDialog: Workbench['openDialog'] = (Dialog, props) =>
+  void render(
     <AppStoreProvider>
-      <Dialog session={session} onClose={() => {}} />
+      <Dialog {...props} onClose={() => {}} />
     </AppStoreProvider>,
   )
+
+test.each([
+  ['Archive', 'archiveSession', 'Its conversation stays.'],
+  ['Delete', 'deleteSession', 'The conversation is deleted for good.'],
+])('%s names the agents that end with the session', async (name, command, consequence) => {
+  tasks.push(describe('c', { status: 'completed' }))
+  const session = sessionOf(sessionId, { title: 'Shop', agentsAtWork: true })
+  const commands = Object.assign({}, ...contributed().map(({ sessionCommands }) => sessionCommands))
+  await commands[command].run({ openDialog }, session)
   const dialog = await screen.findByRole('dialog', { name: `${name} “Shop”?` })
   await within(dialog).findByText(/These agents end with it: (Task a, Task b|Task b, Task a)\.$/)
   expect(dialog.textContent).toContain(consequence)

@@ -1,5 +1,5 @@
 import { Archive, ArchiveRestore, Pencil, Trash2 } from 'lucide-react'
-import { contribute } from '../contributions/index.ts'
+import { contribute, listEndings } from '../contributions/index.ts'
 import { isActive, sessionActions } from '../components/sessions/index.ts'
 import { ArchiveSessionDialog } from './ArchiveSessionDialog.tsx'
 import { DeleteSessionDialog } from './DeleteSessionDialog.tsx'
@@ -23,17 +23,19 @@ contribute('sessions', {
       label: 'command.archiveSession',
       icon: Archive,
       on: { when: (_, { archived }) => archived, label: 'command.restoreSession', icon: ArchiveRestore },
-      run: ({ openDialog }, session) => {
-        const isAtWork = isActive(session.state) || session.agentsAtWork
-        if (isAtWork && !session.archived) return openDialog(ArchiveSessionDialog, { session })
-        return sessionActions.setArchived(session.id, !session.archived)
+      async run({ openDialog }, session) {
+        const endings = session.archived ? [] : await listEndings(session, false)
+        const isAtWork = isActive(session.state) || session.agentsAtWork || endings.length > 0
+        if (isAtWork && !session.archived) openDialog(ArchiveSessionDialog, { session, endings })
+        else await sessionActions.setArchived(session.id, !session.archived)
       },
     },
     deleteSession: {
       label: 'command.deleteSession',
       icon: Trash2,
       danger: true,
-      run: ({ openDialog }, session) => openDialog(DeleteSessionDialog, { session }),
+      run: async ({ openDialog }, session) =>
+        openDialog(DeleteSessionDialog, { session, endings: await listEndings(session, true) }),
     },
   },
 })

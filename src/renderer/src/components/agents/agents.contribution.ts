@@ -1,6 +1,9 @@
 import { Bot } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
-import { sessionTasks } from './sessionTasks.ts'
+import { i18n } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { AgentNewsRow } from './AgentNewsRow.tsx'
+import { isAtWork, sessionTasks } from './sessionTasks.ts'
 
 contribute('agents', {
   follows: [sessionTasks.store],
@@ -13,5 +16,15 @@ contribute('agents', {
       Panel: lazyPiece(async () => (await import('./AgentsPanel.tsx')).AgentsPanel),
     },
   ],
+  news: {
+    'agent-end': {
+      recognizes: ({ agent, taskId }) => typeof agent === 'string' && typeof taskId === 'string',
+      Row: AgentNewsRow,
+    },
+  },
+  async endsWithSession({ id: sessionId }) {
+    const names = (await invoke('task:list', { sessionId })).filter(isAtWork).map(({ title }) => title)
+    return names.length > 0 ? i18n.t('agents.endWithSession', { names: names.join(', ') }) : undefined
+  },
   composerLines: [{ Line: lazyPiece(async () => (await import('./AgentsLine.tsx')).AgentsLine) }],
 })

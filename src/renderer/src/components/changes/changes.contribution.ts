@@ -2,6 +2,7 @@ import { Code, FileDiff, GitCommitHorizontal, Undo2 } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { CommitDialog } from './CommitDialog.tsx'
 import { DiscardDialog } from './DiscardDialog.tsx'
+import { RepositoryBar } from './RepositoryBar.tsx'
 import { showChanges } from './showChanges.ts'
 
 contribute('changes', {
@@ -37,6 +38,7 @@ contribute('changes', {
       run: ({ now, openDialog }) => openDialog(DiscardDialog, { sessionId: now().session!.id }),
     },
   },
+  composerLinks: [{ Link: RepositoryBar }],
   settings: [
     { section: 'workspace', order: -2, Card: lazyPiece(async () => (await import('./GitSection.tsx')).GitSection) },
     {

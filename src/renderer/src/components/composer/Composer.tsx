@@ -1,7 +1,7 @@
 import { ArrowUp, Paperclip } from 'lucide-react'
-import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
+import { useContext, useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import TextareaAutosize from 'react-textarea-autosize'
-import type { ComposerPlace } from '../../contributions/index.ts'
+import { WorkbenchContext, type ComposerPlace } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, IconButton, StopIcon } from '../ui/index.ts'
 import { pushToast } from '../../store/index.ts'
@@ -53,10 +53,6 @@ export interface ComposerProps {
   onClear?(): void
   /** Runs "/compact". Where it is absent there is no conversation yet. */
   onCompact?(): void
-  /** Asks something beside the conversation, or brings the answer back. */
-  onAside?(command: '/aside' | '/answer', question: string): void
-  /** Sets the goal of the session's plan. Where it is absent there is no session yet. */
-  onGoal?(objective: string): void
   /** Gets what has just left the draft. */
   onSubmit(prompt: Prompt, delivery: Delivery | undefined): void
   /** What went wrong with it. */
@@ -83,12 +79,11 @@ export function Composer({
   isWaiting = false,
   onClear,
   onCompact,
-  onAside,
-  onGoal,
   onSubmit,
   error,
 }: ComposerProps) {
   const { t } = useTranslation()
+  const workbench = useContext(WorkbenchContext)
   const field = useRef<HTMLTextAreaElement>(null)
   const listId = useId()
   const prompt = usePromptText(draftId, field)
@@ -126,18 +121,18 @@ export function Composer({
     return () => window.removeEventListener(COMPOSER_FOCUS_EVENT, focus)
   }, [draftId])
 
-  const run = ({ command, argument }: NonNullable<ReturnType<typeof matchSlashCommand>>) => {
-    if (command === '/goal' && !onGoal) {
+  const run = ({ own, run: runContributed, text }: NonNullable<ReturnType<typeof matchSlashCommand>>) => {
+    const { sessionId } = workspace
+    if (runContributed && !sessionId) {
       // What is written stays for when there is one.
-      pushToast({ title: t('planPanel.goalNeedsSession') })
+      pushToast({ title: t('composer.needsSession') })
       return
     }
     prompt.write('', 0)
-    if (command === '/clear') onClear?.()
-    else if (command === '/compact') onCompact?.()
-    else if (command === '/help') setHelpOpen(true)
-    else if (command === '/goal') onGoal?.(argument)
-    else onAside?.(command, argument)
+    if (own === 'clear') onClear?.()
+    else if (own === 'compact') onCompact?.()
+    else if (own === 'help') setHelpOpen(true)
+    else if (workbench && sessionId) void runContributed?.(workbench, sessionId, text)
   }
 
   const attach = (given: readonly File[]) => {

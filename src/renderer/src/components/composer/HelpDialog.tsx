@@ -1,7 +1,7 @@
 import { useTranslation } from '../../i18n/index.ts'
 import { isMac } from '../../ipc/index.ts'
 import { Modal } from '../ui/index.ts'
-import { SLASH_COMMANDS } from './slashCommands.ts'
+import { listSlashCommands } from './slashCommands.ts'
 
 interface HelpDialogProps {
   open: boolean
@@ -17,7 +17,7 @@ export function HelpDialog({ open, onOpenChange }: HelpDialogProps) {
     <Modal open={open} onOpenChange={onOpenChange} title={t('composer.help.title')}>
       <HelpList
         title={t('composer.help.commands')}
-        rows={SLASH_COMMANDS.map(({ command, descriptionKey }) => [command, t(descriptionKey)])}
+        rows={listSlashCommands().map(([name, description]) => [name, t(description)])}
       />
       <HelpList
         title={t('composer.help.keys')}

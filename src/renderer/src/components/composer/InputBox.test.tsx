@@ -3,7 +3,7 @@ import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
-import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
+import { contribute, type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { moveToSessionComposer, readDraft, updateDraft } from '../sessions/sessionDrafts.ts'
@@ -131,12 +131,17 @@ test('whoever stops the summing up of a conversation is not told that it failed'
   expect(screen.queryByText('The session was stopped.')).toBeNull()
 })
 
-test('a question behind /aside never reaches the agent at work', async () => {
-  const asked: string[][] = []
-  show({ onAside: (...question) => void asked.push(question) })
+test('what is typed behind a command that takes it never reaches the agent at work', async () => {
+  const asked: string[] = []
+  contribute('aside', {
+    slashCommands: {
+      aside: { description: 'composer.commands.aside', takesText: true, run: (_, id, text) => asked.push(id, text) },
+    },
+  })
+  show()
   await write('/aside What is{Shift>}{Enter}{/Shift}this?{Enter}')
   await write('/clear the table{Enter}')
-  expect(asked).toEqual([['/aside', 'What is\nthis?']])
+  expect(asked).toEqual([sessionId, 'What is\nthis?'])
   expect(sent.map(([text]) => text)).toEqual(['/clear the table'])
 })
 

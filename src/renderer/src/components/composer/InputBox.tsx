@@ -1,10 +1,9 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { memo, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { contributed, Part } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
-import { RepositoryBar } from '../changes/RepositoryBar.tsx'
-import { PlanLink } from '../plans/index.ts'
 import { isAgentWaiting, runOf, useLiveRun, useSession } from '../sessions/index.ts'
 import { useHasTerminals } from '../terminal/index.ts'
 import { BringBackFailure } from '../worktrees/index.ts'
@@ -23,10 +22,6 @@ export interface InputBoxProps {
   /** Opens the new-session screen for the folder. */
   onClear(folder?: string): void
   onOpenSettings(section: string): void
-  /** Asks something beside the conversation, or brings the answer back. */
-  onAside?(command: '/aside' | '/answer', question: string): void
-  /** Sets the goal of the session's plan. */
-  onGoal?(objective: string): void
 }
 
 /** The composer of a session. With properties that stay the same it renders for itself, however often its host does. */
@@ -35,7 +30,7 @@ export const InputBox = memo(function InputBox(props: InputBoxProps) {
   return <SessionComposer key={props.sessionId} {...props} />
 })
 
-function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside, onGoal }: InputBoxProps) {
+function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBoxProps) {
   const { t } = useTranslation()
   const session = useSession(sessionId)
   const settings = useSessionTurnSettings(sessionId)
@@ -88,6 +83,10 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside, 
     }
   }
 
+  const links = contributed()
+    .flatMap(({ composerLinks }) => composerLinks ?? [])
+    .toSorted((a, b) => (a.order ?? 0) - (b.order ?? 0))
+
   const choosePlaceholder = () => {
     if (question) return t('question.freeText')
     if (isWaiting) return t('composer.placeholderWaiting')
@@ -119,14 +118,16 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings, onAside, 
         isWaiting={isWaiting}
         onClear={() => onClear(session?.projectPath)}
         onCompact={() => void compact()}
-        onAside={onAside}
-        onGoal={onGoal}
         error={commandError}
       />
       <div className="@container text-muted">
         <div className="flex items-center gap-1 pt-1 empty:hidden">
-          <RepositoryBar sessionId={sessionId} />
-          <PlanLink sessionId={sessionId} />
+          {links.map(({ Link }, index) => (
+            // oxlint-disable-next-line react/no-array-index-key -- the same links as long as the page lives
+            <Part key={index}>
+              <Link sessionId={sessionId} />
+            </Part>
+          ))}
         </div>
         <BringBackFailure sessionId={sessionId} />
       </div>

@@ -59,6 +59,7 @@ const en = {
 
     files: 'Files',
     commandList: 'Commands',
+    needsSession: 'This needs a conversation: send a first message.',
     commands: {
       clear: 'Begin a new session in this folder',
       compact: 'Sum up the conversation for the agent, so that it has room again',
@@ -178,6 +179,7 @@ const es: typeof en = {
 
     files: 'Archivos',
     commandList: 'Comandos',
+    needsSession: 'Para esto hace falta una conversación: envía un primer mensaje.',
     commands: {
       clear: 'Empezar una sesión nueva en esta carpeta',
       compact: 'Resumir la conversación para el agente, para que vuelva a tener sitio',

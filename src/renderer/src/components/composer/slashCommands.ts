@@ -1,47 +1,46 @@
-import type { ParseKeys } from 'i18next'
-import type { BuiltinCommand } from '../../../../shared/builtinCommands.ts'
+import { contributed, type SlashCommand } from '../../contributions/index.ts'
 
-/** What the composer does itself instead of sending it. */
-const OWN_COMMANDS = [
-  { command: '/clear', descriptionKey: 'composer.commands.clear' },
-  { command: '/compact', descriptionKey: 'composer.commands.compact' },
-  { command: '/help', descriptionKey: 'composer.commands.help' },
-  { command: '/aside', descriptionKey: 'composer.commands.aside' },
-  { command: '/answer', descriptionKey: 'composer.commands.answer' },
-  { command: '/goal', descriptionKey: 'composer.commands.goal' },
-] as const
+/** What the composer does itself. */
+const ownCommands = {
+  clear: { description: 'composer.commands.clear' },
+  compact: { description: 'composer.commands.compact' },
+  help: { description: 'composer.commands.help' },
+} as const
 
-/** What is sent, and begins a turn of its own. */
-const AGENT_COMMANDS = [
-  { command: '/recordar', descriptionKey: 'composer.commands.remember' },
-  { command: '/olvidar', descriptionKey: 'composer.commands.forget' },
-  { command: '/memoria', descriptionKey: 'composer.commands.memory' },
-  { command: '/style', descriptionKey: 'composer.commands.style' },
-] as const
+type OwnCommand = keyof typeof ownCommands
 
-export const SLASH_COMMANDS: readonly { command: BuiltinCommand; descriptionKey: ParseKeys }[] = [
-  ...OWN_COMMANDS,
-  ...AGENT_COMMANDS,
-]
-
-/** What stands behind the others makes them a prompt. */
-const takesText = ['/aside', '/goal']
-
-interface OwnCommand {
-  command: (typeof OWN_COMMANDS)[number]['command']
-  /** What stands behind it. */
-  argument: string
+/** All that can be typed, by name. */
+export function listSlashCommands(): [name: string, description: SlashCommand['description']][] {
+  const all = [ownCommands, ...contributed().map(({ slashCommands }) => slashCommands ?? {})]
+  return all.flatMap(Object.entries).map(([name, { description }]) => [`/${name}`, description])
 }
 
-/** The command of the composer that the text is. Everything else is a prompt, also when it begins with a slash. */
-export function matchSlashCommand(input: string): OwnCommand | undefined {
-  const [, name, argument = ''] = /^(\S+)\s*(.*)$/s.exec(input.trim()) ?? []
-  const own = OWN_COMMANDS.find(({ command }) => command === name)
-  return own && (argument === '' || takesText.includes(own.command)) ? { command: own.command, argument } : undefined
+interface TypedCommand {
+  /** Undefined for what a subject does. */
+  own?: OwnCommand
+  run?: SlashCommand['run']
+  /** What stands behind it. */
+  text: string
+}
+
+/** The command that a text is, in place of a prompt. Everything else is sent, also when it begins with a slash. */
+export function matchSlashCommand(input: string): TypedCommand | undefined {
+  const [, name = '', text = ''] = /^\/(\S+)\s*(.*)$/s.exec(input.trim()) ?? []
+  if (isOwn(name)) return text === '' ? { own: name, text } : undefined
+  const command = findContributed(name)
+  return command?.run && (text === '' || command.takesText) ? { run: command.run, text } : undefined
 }
 
 /** An agent at work would take it for a part of its task. */
 export function isAgentCommand(input: string): boolean {
-  const [name] = input.trim().split(/\s/, 1)
-  return AGENT_COMMANDS.some(({ command }) => command === name)
+  const [, name = ''] = /^\/(\S+)/.exec(input.trim()) ?? []
+  const command = findContributed(name)
+  return command !== undefined && !command.run
+}
+
+const isOwn = (name: string): name is OwnCommand => Object.hasOwn(ownCommands, name)
+
+function findContributed(name: string): SlashCommand | undefined {
+  const all = contributed().flatMap(({ slashCommands }) => Object.entries(slashCommands ?? {}))
+  return all.find(([known]) => known === name)?.[1]
 }

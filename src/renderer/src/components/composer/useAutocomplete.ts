@@ -4,7 +4,7 @@ import type { ComposerPlace } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { matchesPath } from '../../../../shared/matchesPath.ts'
-import { SLASH_COMMANDS } from './slashCommands.ts'
+import { listSlashCommands } from './slashCommands.ts'
 
 export interface Suggestions {
   /** "/" offers commands, "@" files of the workspace. */
@@ -24,7 +24,7 @@ export function useAutocomplete(written: string, workspace: ComposerPlace): Sugg
 
   if (isCommand) {
     const commands = [
-      ...SLASH_COMMANDS.map(({ command, descriptionKey }) => ({ value: command, hint: t(descriptionKey) })),
+      ...listSlashCommands().map(([value, description]) => ({ value, hint: t(description) })),
       ...skills.map(({ id, description }) => ({ value: `/${id}`, hint: description })),
     ]
     const options = commands.filter(({ value }) => value.startsWith(token.toLowerCase()))

@@ -1,10 +1,12 @@
 import { FileSearch, FolderTree, Save, X } from 'lucide-react'
 import { contribute, lazyView, type Workbench } from '../../contributions/index.ts'
 import { hasRoomForPanel } from '../../contributions/useIsPhone.ts'
+import { i18n } from '../../i18n/index.ts'
 import { showCodeSide } from './codeSide.ts'
 // The next letters are meant for it, so it must not be fetched first.
 import { FileQuickOpen } from './FileQuickOpen.tsx'
 import { isTreeBeside, leaveOpenFile, shownFile } from './openFiles.ts'
+import { listUnsavedFiles } from './unsavedFiles.ts'
 
 declare module '../../contributions/views.ts' {
   interface Views {
@@ -17,6 +19,10 @@ const isFileShown = () => shownFile.getState() !== undefined
 contribute('files', {
   follows: [shownFile, isTreeBeside],
   views: { files: { Column: lazyView(async () => (await import('./FilesColumn.tsx')).FilesColumn) } },
+  async endsWithSession({ id }, isDeleted) {
+    const unsaved = isDeleted ? await listUnsavedFiles(id) : []
+    return unsaved.length > 0 ? i18n.t('files.lostWithSession', { paths: unsaved.join(', ') }) : undefined
+  },
   commands: {
     goToFile: {
       label: 'files.goTo',

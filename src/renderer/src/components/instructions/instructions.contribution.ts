@@ -2,6 +2,7 @@ import { BookOpen, GraduationCap } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 
 contribute('instructions', {
+  slashCommands: { style: { description: 'composer.commands.style' } },
   commands: {
     instructions: {
       label: 'instructions.command',

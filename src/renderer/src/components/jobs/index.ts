@@ -1,3 +1,1 @@
-export { describeJob, JobMark } from './JobMark.tsx'
-export { MonitorMark, monitorSourceLabel } from './MonitorRow.tsx'
-export { isRunning, sessionJobs, useSessionJobs } from './sessionJobs.ts'
+export { isRunning, useSessionJobs } from './sessionJobs.ts'

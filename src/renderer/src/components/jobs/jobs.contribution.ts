@@ -1,7 +1,10 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import { Eye, Hourglass, SquareActivity } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
-import { findJobName, sessionJobs, sessionMonitors } from './sessionJobs.ts'
+import { i18n } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { JobNewsRow, MonitorNewsRow } from './newsRows.tsx'
+import { findJobName, isRunning, sessionJobs, sessionMonitors } from './sessionJobs.ts'
 
 contribute('jobs', {
   follows: [sessionJobs.store, sessionMonitors.store],
@@ -14,6 +17,18 @@ contribute('jobs', {
       Panel: lazyPiece(async () => (await import('./JobsPanel.tsx')).JobsPanel),
     },
   ],
+  news: {
+    job: { recognizes: ({ name }) => typeof name === 'string' && name.trim() !== '', Row: JobNewsRow },
+    monitor: { recognizes: ({ monitorId }) => typeof monitorId === 'string', Row: MonitorNewsRow },
+  },
+  async endsWithSession({ id: sessionId }, isDeleted) {
+    if (!isDeleted) return undefined
+    // What is only watched elsewhere goes on.
+    const ending = (await invoke('backgroundJob:list', { sessionId })).filter(
+      (job) => isRunning(job) && job.kind !== 'ssh-watch',
+    )
+    return ending.length > 0 ? i18n.t('jobs.endToo', { names: ending.map(({ name }) => name).join(', ') }) : undefined
+  },
   composerLines: [{ order: 3, Line: lazyPiece(async () => (await import('./JobsLine.tsx')).JobsLine) }],
   settings: [{ section: 'advanced', Card: lazyPiece(async () => (await import('./JobSettings.tsx')).JobSettings) }],
   tools: {

@@ -4,6 +4,11 @@ import { onEvent } from '../../ipc/index.ts'
 import { pushToast } from '../../store/index.ts'
 
 contribute('memory', {
+  slashCommands: {
+    recordar: { description: 'composer.commands.remember' },
+    olvidar: { description: 'composer.commands.forget' },
+    memoria: { description: 'composer.commands.memory' },
+  },
   settings: [
     {
       section: 'memory',

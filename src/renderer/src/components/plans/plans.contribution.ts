@@ -1,7 +1,17 @@
 import { ListChecks } from 'lucide-react'
 import { contribute } from '../../contributions/index.ts'
+import { PlanLink } from './PlanLink.tsx'
+import { setGoal } from './setGoal.ts'
 
 contribute('plans', {
+  slashCommands: {
+    goal: {
+      description: 'composer.commands.goal',
+      takesText: true,
+      run: (workbench, id, words) => setGoal(workbench, { id, title: '' }, words),
+    },
+  },
+  composerLinks: [{ order: 1, Link: PlanLink }],
   tools: {
     planRead: {
       names: /^plan_get$/,

@@ -1,5 +1,7 @@
 import { ListChecks, ListTodo } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
+import { i18n } from '../../i18n/index.ts'
+import { PushFailureRow } from './PushFailureRow.tsx'
 
 contribute('projectPlans', {
   panelTabs: [
@@ -11,6 +13,14 @@ contribute('projectPlans', {
       Panel: lazyPiece(async () => (await import('./PlanTab.tsx')).PlanTab),
     },
   ],
+  news: {
+    'push-failure': {
+      recognizes: ({ unpublishedBranch }) => typeof unpublishedBranch === 'string',
+      Row: PushFailureRow,
+    },
+  },
+  endsWithSession: async ({ planId }, isDeleted) =>
+    isDeleted && planId ? i18n.t('projectPlans.staysWithoutSession') : undefined,
   sessionCommands: {
     sessionPlan: {
       label: 'projectPlans.show',

@@ -1,11 +1,12 @@
-import { isRecord } from '@loomdesk/engine-shared/browser'
 import type { SideQuestionResult } from '@loomdesk/ipc/areas/sideQuestion'
+import type { News } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Markdown } from '../ui/Markdown.tsx'
 
 /** What the person has asked aside, with the answer that they have brought into the conversation. */
-export function SideAnswerRow({ result: { question, answer } }: { result: SideQuestionResult }) {
+export function SideAnswerRow({ news }: { news: News }) {
   const { t } = useTranslation()
+  const { question, answer } = news as News & SideQuestionResult
   return (
     <section aria-label={t('aside.answered')} className="border-l-2 border-border pl-3">
       <p className="text-secondary text-muted">
@@ -14,8 +15,4 @@ export function SideAnswerRow({ result: { question, answer } }: { result: SideQu
       <Markdown>{answer}</Markdown>
     </section>
   )
-}
-
-export function isSideAnswer(news: unknown): news is SideQuestionResult {
-  return isRecord(news) && news.kind === 'side-question-result'
 }

@@ -1,8 +1,14 @@
 import { MessageCircleQuestionMark, MessageCircleReply } from 'lucide-react'
 import { contribute } from '../../contributions/index.ts'
 import { answerAside, askAside } from './askAside.ts'
+import { SideAnswerRow } from './SideAnswerRow.tsx'
 
 contribute('sideQuestions', {
+  slashCommands: {
+    aside: { description: 'composer.commands.aside', takesText: true, run: askAside },
+    answer: { description: 'composer.commands.answer', run: answerAside },
+  },
+  news: { 'side-question-result': { Row: SideAnswerRow } },
   sessionCommands: {
     askAside: {
       label: 'aside.command',

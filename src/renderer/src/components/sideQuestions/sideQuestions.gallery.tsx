@@ -6,7 +6,7 @@ export default {
   examples: {
     Answer: (
       <SideAnswerRow
-        result={{
+        news={{
           kind: 'side-question-result',
           resultId: 'r',
           childSessionId: 'c',

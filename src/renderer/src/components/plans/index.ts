@@ -1,2 +1,0 @@
-export { PlanLink } from './PlanLink.tsx'
-export { setGoal } from './setGoal.ts'

@@ -1,1 +1,0 @@
-export { answerAside, askAside } from './askAside.ts'
