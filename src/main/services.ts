@@ -1,6 +1,6 @@
 import type { EncryptionService } from '@loomdesk/desktop-shell'
 import { watchIndexedFolders } from '@loomdesk/engine-core'
-import { openAccount } from './account/index.ts'
+import { openAccount, type OpenAccount } from './account/index.ts'
 import { openAgents } from './agents/index.ts'
 import { openAnalysis } from './analysis/index.ts'
 import { openApprovals } from './approvals/index.ts'
@@ -26,7 +26,7 @@ import { openPlanLaunches, openProjectDeletions, openProjects } from './projects
 import { openProviders } from './providers/index.ts'
 import { openRemoteHosts } from './remoteHosts/index.ts'
 import { createSecretStore } from './secrets/index.ts'
-import type { Service, ServiceBase } from './service/index.ts'
+import type { Service, ServiceBase, World } from './service/index.ts'
 import { openSessions } from './sessions/index.ts'
 import type { Disposer } from './shutdown.ts'
 import { openSideQuestions } from './sideQuestions/index.ts'
@@ -49,6 +49,10 @@ interface HostNeeds {
   appDataDir?: string
   /** Shows a web address in the person's own browser. */
   openExternal(url: string): Promise<void>
+  /** Signs somebody else in than the account service would, such as a pretend person. */
+  openAccount?: OpenAccount
+  /** Opens services beside those of the application, for whoever tries something out with them. */
+  openMore?(world: World): Record<string, Service>
 }
 
 export interface Services {
@@ -67,7 +71,7 @@ export interface Services {
  * by. One that others use is opened above them, and reaches those below it through functions.
  */
 export async function openServices({ base, version, systemLocale, ...host }: HostNeeds): Promise<Services> {
-  const { encryption, appDataDir, openExternal } = host
+  const { encryption, appDataDir, openExternal, openMore } = host
   const { log } = base
   watchIndexedFolders(watchFolder)
   const system = await openSystem({ ...base, version, systemLocale, openExternal })
@@ -77,7 +81,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     accessLog: new AccessLog(base),
     resolveActorId: () => account.auth.status().user?.id,
   })
-  const account = await openAccount({ ...base, secrets, gate: permissions, openExternal })
+  const account = await (host.openAccount ?? openAccount)({ ...base, secrets, gate: permissions, openExternal })
   const folders = openFolders({ ...base, listSessionFolders: () => sessions.manager.store.listProjectPaths() })
   const providers = openProviders({ ...base, secrets })
   const listSecrets = () => providers.store.listApiKeys()
@@ -129,8 +133,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     createInWorktree: (input) => worktrees.copies.createSession(input),
   })
   const resolveAccountId = () => account.auth.status().user?.id
-  /** What the other services are opened with. */
-  const world = {
+  const world: World = {
     ...base,
     sessions: sessions.manager,
     approvals: approvals.gate,
@@ -197,6 +200,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     checkpoints: openCheckpoints(world),
     worktrees,
     sideQuestions: openSideQuestions(world),
+    ...openMore?.(world),
   }
 
   sessions.startEngine(listServices().flatMap(({ sessionModule }) => sessionModule ?? []))

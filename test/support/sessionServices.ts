@@ -17,14 +17,10 @@ export function describeProvider(baseUrl: string) {
 }
 
 /** The sessions, and the services without which there are none. Their engine still has to be started. */
-export function openSessionServices(
-  base: ServiceBase,
-  ownFiles?: Pick<Parameters<typeof openApprovals>[0], 'listGuardedPaths' | 'listOpenFolders'>,
-) {
+export function openSessionServices(base: ServiceBase) {
   const providers = openProviders({ ...base, secrets: createMemorySecretStore() })
   const approvals = openApprovals({
     ...base,
-    ...ownFiles,
     confirmations: new Confirmations(base),
     sessions: {
       getSession: (id) => sessions.manager.store.rawRecord(id),

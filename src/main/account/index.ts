@@ -1,2 +1,2 @@
 export type { AskAccountsService } from './authService.ts'
-export { openAccount } from './openAccount.ts'
+export { openAccount, type OpenAccount } from './openAccount.ts'

@@ -10,8 +10,8 @@ import {
 } from '@loomdesk/ipc/areas/auth'
 import { readActiveOrganization } from '../permissions/index.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
-import type { ServiceBase } from '../service/index.ts'
-import { createAuthService } from './authService.ts'
+import type { Service, ServiceBase } from '../service/index.ts'
+import { type AuthService, createAuthService } from './authService.ts'
 import type { Fetch } from './callAccountsService.ts'
 import { buildAccountHandlers } from './handlers.ts'
 import { resolveAuthBaseUrl, usesLocalService } from './serviceAddress.ts'
@@ -24,6 +24,11 @@ interface Needs extends ServiceBase, Pick<ActivationNeeds, 'gate'> {
   /** Opens the system's browser. */
   openExternal(url: string): Promise<void>
 }
+
+/** Signs the person in, and gives the permission gate their role. */
+export type OpenAccount = (
+  needs: Needs,
+) => Promise<Service & { auth: Pick<AuthService, 'ask'> & { status(): { user: { id: string } | null } } }>
 
 /**
  * Signs the person in to the account service that `auth.baseUrl` names, and gives the permission gate their role there.

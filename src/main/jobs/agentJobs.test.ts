@@ -173,7 +173,8 @@ test('an agent whose session has reached its spend limit goes on as soon as a pe
   const { create, invoke, server, readTexts, events, logged } = await openAgentWorld()
   server.play([start('true', { completionMode: 'auto' }), ['Started.', { wait: 500 }], 'I go on.'])
   const sessionId = await create()
-  await invoke('session:setSpendLimit', { sessionId, spendLimitUsd: 0.000_1 })
+  // More than the title of the session costs, and less than one turn.
+  await invoke('session:setSpendLimit', { sessionId, spendLimitUsd: 0.001 })
   await invoke('session:send', { sessionId, text: 'build' })
   await expect.poll(() => readTexts(sessionId)).toContain('Started.')
   await expect.poll(() => events.filter(({ kind }) => kind === 'log').length).toBe(1)

@@ -1,2 +1,2 @@
 export { openBase } from './openBase.ts'
-export type { Service, ServiceBase } from './service.ts'
+export type { Service, ServiceBase, World } from './service.ts'

@@ -1,9 +1,14 @@
+import type { ToolArtifactStore } from '@loomdesk/engine-core'
 import type { Setting } from '@loomdesk/ipc'
-import type { GuardedPath, OpenFolder } from '../approvals/index.ts'
+import type { ApprovalGate, GuardedPath, OpenFolder } from '../approvals/index.ts'
+import type { FolderStore } from '../folders/index.ts'
 import type { Dispatch, Events, ServedChannel } from '../ipc/index.ts'
 import type { ConfigStore, Logger } from '../platform/index.ts'
+import type { PermissionGate } from '../permissions/index.ts'
+import type { ConfiguredAgent } from '../profiles/index.ts'
 import type { ProjectRemoval } from '../projects/index.ts'
-import type { SessionModule } from '../sessions/index.ts'
+import type { openProviders, ProviderStore } from '../providers/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
 
 /**
  * What every service is opened with, besides the other services that it needs. It reads settings, log, time and folders
@@ -20,6 +25,28 @@ export interface ServiceBase extends Events {
   log: Logger
   /** Milliseconds since the epoch. */
   now(): number
+}
+
+/** What the application has for a service that no other one needs. Each service takes from it what it names. */
+export interface World extends ServiceBase {
+  sessions: SessionManager
+  approvals: ApprovalGate
+  permissions: PermissionGate
+  providers: ProviderStore
+  /** The folders of the sidebar. */
+  folders: FolderStore
+  /** Keeps what sessions produce beside their conversation. */
+  artifactStore: ToolArtifactStore
+  /** Asks a model one question outside of any session. */
+  askOnce: ReturnType<typeof openProviders>['askOnce']
+  /** The profiles that a session's agent can call. */
+  listAgents(sessionId: string): readonly ConfiguredAgent[]
+  /** The folders of the sidebar and of all sessions, archived ones included. */
+  listKnownFolders(): string[]
+  /** What must not stand in texts that agents read. */
+  listSecrets(): readonly string[]
+  /** Whoever is signed in. */
+  resolveAccountId(): string | undefined
 }
 
 /** What a service adds to the application. It opens whole, or its opening fails. */

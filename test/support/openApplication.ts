@@ -1,0 +1,48 @@
+import type { ChannelAnswer, ChannelArguments, ChannelName } from '@loomdesk/ipc'
+import type { AskAccountsService } from '../../src/main/account/index.ts'
+import { LOCAL_DEVICE_ID } from '../../src/main/ipc/index.ts'
+import type { Service, ServiceBase, World } from '../../src/main/service/index.ts'
+import { openServices } from '../../src/main/services.ts'
+
+/** Somebody who may do everything in their organization. */
+export interface PretendAccount {
+  id: string
+  ask: AskAccountsService
+}
+
+const NOBODY: PretendAccount = { id: 'nobody', ask: async () => ({ ok: false, status: null, code: null }) }
+
+interface Options {
+  account?: PretendAccount
+  /** Further services, for what a test wants to see or to hold up. */
+  openMore?(world: World): Record<string, Service>
+}
+
+/** Opens the services of the application as the window finds them, in this process and without their account service. */
+export async function openApplication(base: ServiceBase, { account = NOBODY, openMore }: Options = {}) {
+  const opened = Promise.withResolvers<World>()
+  const { dispatch, start, disposers } = await openServices({
+    base,
+    version: '0',
+    systemLocale: 'es-MX',
+    openExternal: async () => {},
+    async openAccount({ gate }) {
+      gate.setRole('owner')
+      const { id, ask } = account
+      return { auth: { ask, status: () => ({ user: { id } }) } }
+    },
+    openMore(world) {
+      opened.resolve(world)
+      return openMore?.(world) ?? {}
+    },
+  })
+  start()
+  return {
+    world: await opened.promise,
+    invoke: <C extends ChannelName>(channel: C, ...[input]: ChannelArguments<C>) =>
+      dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID }) as Promise<ChannelAnswer<C>>,
+    async close(): Promise<void> {
+      await Promise.all(disposers.map(({ dispose }) => dispose()))
+    },
+  }
+}
