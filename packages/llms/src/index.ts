@@ -8,7 +8,7 @@ export {
   setRateLimitSink,
   toGatewayCapabilities,
 } from './gateway/index.ts'
-export { canSwitchThinkingOff } from './options/index.ts'
+export { findSayableReasoning } from './options/index.ts'
 export { startLocalOAuthServer } from './oauth/index.ts'
 export {
   BUILTIN_SPECS,

@@ -1,5 +1,5 @@
 import { type ModelPricing, type PricingWindow, resolvePricingAt } from '@loomdesk/engine-shared'
-import { canSwitchThinkingOff, getImmutableModelContext } from '@loomdesk/engine-llms'
+import { findSayableReasoning, getImmutableModelContext } from '@loomdesk/engine-llms'
 import type { ModelCapabilities, ModelContextResolution, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
 import { findCatalogModel, findCatalogPrice, lookupStableModelReasoning } from './knownModels.ts'
 import { findService, isOwnServer, nameService } from './modelServices.ts'
@@ -36,16 +36,20 @@ export function resolveModelContext(record: ProviderRecord, modelId: string): Mo
 }
 
 /**
- * How a model can be told to think: as its provider reports, else as the person says, else as its family does. Not to think
- * at all is only offered where a request can say so.
+ * How a model can be told to think: as its provider reports, else as the person says, else as its family does. What no
+ * request can say is not offered.
  */
 export function resolveModelReasoning(record: ProviderRecord, modelId: string): ReasoningSupport | undefined {
   const support = findReasoning(record, modelId)
-  // Older Claude models think only when they are asked to, so there is nothing to say.
-  if (!support?.canDisableThinking || record.type === 'anthropic') return support
+  if (!support) return undefined
   const { type: providerId, baseUrl } = record
-  const connection = { providerId, routingProviderId: findService(record), baseUrl, modelId }
-  return { ...support, canDisableThinking: canSwitchThinkingOff(connection, support.effortLevels) }
+  const sayable = findSayableReasoning(
+    { providerId, routingProviderId: findService(record), baseUrl, modelId },
+    support,
+  )
+  // Older Claude models think only when they are asked to, so there is nothing to say.
+  const canDisableThinking = providerId === 'anthropic' ? support.canDisableThinking : sayable.canDisableThinking
+  return sayable.effortLevels.length > 0 || canDisableThinking ? { ...sayable, canDisableThinking } : undefined
 }
 
 function findReasoning(record: ProviderRecord, modelId: string): ReasoningSupport | undefined {

@@ -31,13 +31,23 @@ const reports = (effortLevels: string[], canDisableThinking = false) => ({
 test.each([
   ['m', {}, undefined],
   ['constructor', {}, undefined],
-  ['anthropic/claude-x', {}, { effortLevels: ['low', 'medium', 'high', 'xhigh', 'max'], canDisableThinking: false }],
+  ['anthropic/claude-x', {}, undefined],
+  [
+    'anthropic/claude-x',
+    { catalogId: 'openrouter' },
+    { effortLevels: ['low', 'medium', 'high', 'xhigh', 'max'], canDisableThinking: false },
+  ],
+  [
+    'anthropic/claude-x',
+    { catalogId: 'requesty' },
+    { effortLevels: ['low', 'medium', 'high'], canDisableThinking: false },
+  ],
   [
     'm',
     { modelEffortScales: { m: 'low-high-max' } },
     { effortLevels: ['low', 'high', 'max'], canDisableThinking: false },
   ],
-  ['m', { modelThinking: { m: 'optional' } }, { effortLevels: [], canDisableThinking: false }],
+  ['m', { modelThinking: { m: 'optional' } }, undefined],
   [
     'm',
     { modelThinking: { m: 'optional' }, baseUrl: 'http://192.168.1.20:8000/v1' },

@@ -61,6 +61,16 @@ test('Bedrock is asked at its address, and with the key that was entered', async
   ])
 })
 
+test('Claude on Bedrock thinks as much as it shall, and caches the conversation', async () => {
+  const { requests, url } = await listen(() => undefined)
+  const config = { providerId: 'bedrock', modelId: 'eu.anthropic.claude-opus-5-5-v1:0', baseUrl: url, apiKey: 'k' }
+  await ask({ ...config, region: 'eu-west-1', thinking: true, reasoningEffort: 'high' })
+  expect(JSON.parse(requests[0]?.body ?? '')).toMatchObject({
+    messages: [{ content: [{ text: 'Hello' }, { cachePoint: { type: 'default' } }] }],
+    additionalModelRequestFields: { thinking: { type: 'adaptive' }, output_config: { effort: 'high' } },
+  })
+})
+
 test('two accounts of SAP AI Core each work with their own sign-in', async () => {
   const { requests, url } = await listen(({ path, headers }) => {
     if (path !== '/oauth/token') return undefined

@@ -24,7 +24,7 @@ type ToolOutput = ReturnType<typeof toAiSdkToolResultOutput>
 type AssistantPart = Exclude<Extract<ModelMessage, { role: 'assistant' }>['content'], string>[number]
 
 /** Which earlier thoughts a model sees: all, or only those that carry what one kind of adapter asks for. */
-export type ReasoningHistory = 'all' | 'anthropic' | 'openai' | 'openaiCompatible'
+export type ReasoningHistory = 'all' | 'anthropic' | 'bedrock' | 'openai' | 'openaiCompatible'
 
 /** Models that want to see all thoughts refuse an answer without any, such as another model's, unless it says so. */
 const NO_THOUGHTS = { openaiCompatible: { reasoning_content: '' } }

@@ -4,8 +4,11 @@ import {
   buildAnthropicCompatibleReasoningOptions,
   createEphemeralCacheControl,
   isAnthropicCompatibleModel,
+  EFFORT_FORMAT,
   isQwenModel,
+  providerReasoningRouteMatches,
   resolveAnthropicReasoningRequestPolicy,
+  resolveClaudeGeneration,
   resolveModelFamily,
   resolveReasoningRoute,
   shouldApplyPromptCache,
@@ -16,6 +19,8 @@ import type { ProviderOptionsTarget } from './target.ts'
 
 /** The least first. */
 const EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max']
+/** Those that every service knows. */
+const COMMON_EFFORTS = ['low', 'medium', 'high']
 
 /** What a rule takes over from the options that every provider gets. */
 export interface Suppressions {
@@ -94,6 +99,11 @@ function buildCompatibleEffortOptions({
 /** Claude and Qwen models know other controls, so without a route for those they get none. */
 function holdsBackReasoning(request: GatewayRequest, context: ProviderCallContext): boolean {
   if (resolveReasoningRoute(request, context)) return false
+  if (providerReasoningRouteMatches(EFFORT_FORMAT, request, context)) {
+    const { enabled, effort = '' } = request.reasoning ?? {}
+    // Older ones would begin to think.
+    return enabled === false ? resolveClaudeGeneration(request.modelId) < 5 : !COMMON_EFFORTS.includes(effort)
+  }
   const model = { modelId: request.modelId, family: resolveModelFamily(context) }
   return shouldApplyPromptCache(request, context) || isAnthropicCompatibleModel(model) || isQwenModel(model)
 }

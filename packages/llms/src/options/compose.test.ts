@@ -78,8 +78,13 @@ test.each<[string, Call, object]>([
   ],
   ['DeepSeek too', { providerId: 'deepseek', reasoning: thinking }, { reasoning_effort: 'high' }],
   [
-    'Claude behind any endpoint gets nothing it may refuse',
-    { providerId: 'litellm', modelId: 'claude-x', reasoning: thinking },
+    'Claude behind a router that knows it, too',
+    { providerId: 'requesty', modelId: 'anthropic/claude-sonnet-4.6', reasoning: thinking },
+    { reasoning_effort: 'high' },
+  ],
+  [
+    'Claude behind any other endpoint gets nothing it may refuse',
+    { providerId: 'openai-compatible', modelId: 'claude-x', reasoning: thinking },
     {},
   ],
   ['which can be told not to think', { providerId: 'deepseek', reasoning: off }, { thinking: { type: 'disabled' } }],
@@ -127,6 +132,22 @@ test.each<[string, Call, object]>([
   const body = await sendThroughAdapter(call)
   const extra = Object.entries(body).filter(([name]) => !ORDINARY.includes(name))
   expect(Object.fromEntries(extra)).toEqual(expected)
+})
+
+test.each([
+  ['gemini', 'gemini-2.5-flash', { google: { thinkingConfig: { thinkingBudget: 0 } } }],
+  ['vertex', 'gemini-2.5-flash', { vertex: { thinkingConfig: { thinkingBudget: 0 } } }],
+  ['vertex', 'claude-opus-5', { anthropic: { effort: 'low' } }],
+  ['ollama', 'qwen3', { openaiCompatible: { reasoningEffort: 'none' } }],
+])("a provider of one's own that %s serves can be told not to think", (service, modelId, expected) => {
+  const [request, context] = testCall({
+    providerId: 'mine',
+    modelId,
+    reasoning: { enabled: false },
+    provider: BUILTIN_PROVIDER_MAP.get(service)?.manifest,
+  })
+  context.config.routingProviderId = service
+  expect(composeAiSdkProviderOptions(request, context)).toMatchObject(expected)
 })
 
 test('a provider that people added is told the options of its adapter', () => {

@@ -5,6 +5,7 @@ import {
   buildAnthropicProviderOptions,
   buildCompatiblePatch,
   isAnthropicCompatibleModel,
+  movesPromptCache,
   resolveAnthropicReasoningRequestPolicy,
   resolveModelFamily,
   resolveReasoningRoute,
@@ -48,16 +49,21 @@ export function composeAiSdkProviderOptions(
   ])
 }
 
-/** People's own providers are known by their adapter, not by their id. */
-function resolveTarget({ providerId }: GatewayRequest, { provider }: ProviderCallContext): ProviderOptionsTarget {
-  const { client } = provider
-  return client === 'anthropic' || client === 'openai' ? client : inferProviderOptionsTarget(providerId)
+/** People's own providers are known by their adapter, or by the service behind them, not by their id. */
+function resolveTarget({ providerId, modelId }: GatewayRequest, context: ProviderCallContext): ProviderOptionsTarget {
+  const { client } = context.provider
+  if (client === 'anthropic' || client === 'openai') return client
+  const target = inferProviderOptionsTarget(context.config.routingProviderId ?? providerId)
+  // Google Cloud passes Claude's own API on.
+  return target === 'vertex' && isAnthropicCompatibleModel({ modelId }) ? 'anthropic' : target
 }
 
 function buildBaseProviderOptionsPatch(input: RuleBuildInput): SharedV3ProviderOptions {
   const { request, target, providerOptionsKey, compatibleOptions, anthropicOptions, suppressions } = input
   if (target === 'anthropic') return { anthropic: anthropicOptions }
   if (target === 'openai') return { openai: compatibleOptions }
+  // Its adapter writes what it does not know into the request, and the API refuses that.
+  if (target === 'bedrock') return {}
   const options = keepWhatEndpointsKnow(input)
   if (suppressions.genericFanout) return { openaiCompatible: options }
   return buildCompatiblePatch(request.providerId, providerOptionsKey, options)
@@ -70,8 +76,7 @@ function buildBaseProviderOptionsPatch(input: RuleBuildInput): SharedV3ProviderO
 function keepWhatEndpointsKnow(input: RuleBuildInput): JSONObject {
   const { request, context, compatibleOptions, isAnthropicCompatibleModelId } = input
   const unknown = resolveReasoningRoute(request, context) ? [] : ['thinking', 'effort', 'reasoningSummary']
-  // Beside the messages this mark is only for Claude. Others have it in their messages.
-  if (!isAnthropicCompatibleModelId) unknown.push('cache_control')
+  if (!(isAnthropicCompatibleModelId && movesPromptCache(request, context))) unknown.push('cache_control')
   return Object.fromEntries(Object.entries(compatibleOptions).filter(([name]) => !unknown.includes(name)))
 }
 

@@ -1,3 +1,3 @@
 export { composeAiSdkProviderOptions } from './compose.ts'
-export { canSwitchThinkingOff } from './thinkingSwitch.ts'
+export { findSayableReasoning } from './sayableReasoning.ts'
 export { wrapFetchForStickySession } from './stickySession.ts'

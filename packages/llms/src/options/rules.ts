@@ -1,4 +1,5 @@
 import type { JSONObject, SharedV3ProviderOptions } from '@ai-sdk/provider'
+import { isRecord, withoutUndefined } from '@loomdesk/engine-shared'
 import {
   buildCompatiblePatch,
   buildMiniMaxThinkingProviderOptionsPatch,
@@ -7,8 +8,10 @@ import {
   buildRoutedGlmReasoningProviderOptionsPatch,
   isGlmModel,
   isMiniMaxModel,
+  isOpenRouter,
   isOwnHost,
   isProviderBaseOrigin,
+  isServiceOf,
   resolveClaudeGeneration,
   resolveModelFamily,
   type AnthropicReasoningRequestPolicy,
@@ -61,7 +64,7 @@ const openAiCodexRule: ProviderOptionRule = {
 /** Ollama tells of no model whether it thinks by itself, and lets every one be told not to. */
 const ollamaReasoningDefaultOnDisableRule: ProviderOptionRule = {
   matches: ({ request, context }) =>
-    request.providerId === 'ollama' &&
+    (context.config.routingProviderId ?? request.providerId) === 'ollama' &&
     context.model.metadata?.reasoningDefaultOn !== false &&
     request.reasoning?.enabled === false,
   build: ({ request, providerOptionsKey }) =>
@@ -74,7 +77,7 @@ const ollamaReasoningDefaultOnDisableRule: ProviderOptionRule = {
 const deepSeekRule: ProviderOptionRule = {
   matches: (input) =>
     input.request.reasoning?.enabled === false &&
-    (input.request.providerId === 'deepseek' || isServiceOf(input, 'https://api.deepseek.com')),
+    (input.request.providerId === 'deepseek' || isServiceOf(input.context, 'https://api.deepseek.com')),
   build: ({ request, providerOptionsKey }) =>
     buildCompatiblePatch(request.providerId, providerOptionsKey, { thinking: { type: 'disabled' } }),
 }
@@ -92,11 +95,20 @@ const ownServerRule: ProviderOptionRule = {
 }
 
 const openRouterRule: ProviderOptionRule = {
-  matches: isOpenRouterRequest,
+  matches: ({ request, context }) => isOpenRouter(request, context),
   suppresses: { genericThinking: true, genericEffort: true },
   build({ request, providerOptionsKey }) {
     const reasoning = buildOpenRouterReasoningOptions(request)
     return reasoning && buildCompatiblePatch(request.providerId, providerOptionsKey, { reasoning })
+  },
+}
+
+const bedrockRule: ProviderOptionRule = {
+  matches: ({ target }) => target === 'bedrock',
+  build({ anthropicOptions: { effort, thinking } }) {
+    const { type, budgetTokens, display } = isRecord(thinking) ? thinking : {}
+    const reasoningConfig = withoutUndefined({ type, budgetTokens, display, maxReasoningEffort: effort })
+    return Object.keys(reasoningConfig).length > 0 ? { bedrock: { reasoningConfig } } : undefined
   },
 }
 
@@ -112,11 +124,11 @@ const geminiRule: ProviderOptionRule = {
 const glmRule: ProviderOptionRule = {
   matches: (input) =>
     isGlmModel(identify(input)) &&
-    (isOpenRouterRequest(input) || isServedAt(input, ['https://api.z.ai', 'https://open.bigmodel.cn'])),
+    (isOpenRouter(input.request, input.context) || isServedAt(input, ['https://api.z.ai', 'https://open.bigmodel.cn'])),
   suppresses: { genericThinking: true },
   build(input) {
     const { request, context, providerOptionsKey } = input
-    return isOpenRouterRequest(input)
+    return isOpenRouter(request, context)
       ? buildRoutedGlmReasoningProviderOptionsPatch(request, context, providerOptionsKey)
       : buildNativeGlmThinkingProviderOptionsPatch(request, providerOptionsKey)
   },
@@ -135,6 +147,7 @@ const PROVIDER_OPTION_RULES: readonly ProviderOptionRule[] = [
   deepSeekRule,
   ownServerRule,
   openRouterRule,
+  bedrockRule,
   geminiRule,
   glmRule,
   miniMaxRule,
@@ -164,15 +177,6 @@ function buildOpenRouterReasoningOptions({ modelId, reasoning }: GatewayRequest)
   if (reasoning?.budgetTokens !== undefined) return { max_tokens: reasoning.budgetTokens }
   if (reasoning?.effort) return { effort: reasoning.effort }
   return reasoning?.enabled ? { enabled: true } : undefined
-}
-
-function isOpenRouterRequest(input: RuleMatchInput): boolean {
-  return input.request.providerId === 'openrouter' || isServiceOf(input, 'https://openrouter.ai')
-}
-
-/** Whether a service answers the request, at its own address or behind one that the person has entered. */
-function isServiceOf(input: RuleMatchInput, origin: string): boolean {
-  return isServedAt(input, [origin]) || input.context.provider.api?.startsWith(origin) === true
 }
 
 function isServedAt({ context }: RuleMatchInput, origins: readonly string[]): boolean {

@@ -1,4 +1,8 @@
-import { createAnthropicRoutingMetadata, ANTHROPIC_COMPATIBLE_ROUTE } from '../reasoning/index.ts'
+import {
+  createAnthropicRoutingMetadata,
+  createClaudeRouterMetadata,
+  ANTHROPIC_COMPATIBLE_ROUTE,
+} from '../reasoning/index.ts'
 import { COMPATIBLE_SERVICES } from './compatibleServices.ts'
 import type { ProviderSpec } from './providerSpec.ts'
 
@@ -116,6 +120,7 @@ export const BUILTIN_SPECS: readonly ProviderSpec[] = [
     modelsProviderId: 'gemini',
     apiKeyEnv: ['GOOGLE_VERTEX_API_KEY'],
     docsUrl: 'https://cloud.google.com/vertex-ai/docs',
+    metadata: createAnthropicRoutingMetadata(),
   },
   {
     id: 'bedrock',
@@ -124,6 +129,7 @@ export const BUILTIN_SPECS: readonly ProviderSpec[] = [
     capabilities: ['reasoning', 'prompt-cache', 'tools'],
     apiKeyEnv: ['AWS_BEARER_TOKEN_BEDROCK'],
     docsUrl: 'https://docs.aws.amazon.com/bedrock',
+    metadata: createAnthropicRoutingMetadata(),
   },
   {
     id: 'dify',
@@ -166,6 +172,7 @@ export const BUILTIN_SPECS: readonly ProviderSpec[] = [
     capabilities: ['reasoning', 'tools'],
     apiKeyEnv: ['LITELLM_API_KEY'],
     docsUrl: 'https://docs.litellm.ai',
+    metadata: createClaudeRouterMetadata(),
     defaults: { baseUrl: 'http://localhost:4000/v1' },
   },
   {

@@ -1,3 +1,4 @@
+import { createClaudeRouterMetadata } from '../reasoning/index.ts'
 import type { ProviderSpec } from './providerSpec.ts'
 
 /** Services that speak the chat interface of OpenAI and want nothing but a key: id, name, address and key variable. */
@@ -43,6 +44,9 @@ const SERVICES: readonly (readonly [id: string, name: string, baseUrl: string, k
   ['opencode-zen', 'OpenCode Zen', 'https://opencode.ai/zen/v1', 'OPENCODE_API_KEY'],
 ]
 
+/** Those that say so of the Claude models that they serve. */
+const CLAUDE_ROUTERS = new Set(['vercel-ai-gateway', 'requesty', 'fastrouter'])
+
 export const COMPATIBLE_SERVICES: readonly ProviderSpec[] = SERVICES.map(([id, name, baseUrl, keyVariable]) => ({
   id,
   name,
@@ -50,4 +54,5 @@ export const COMPATIBLE_SERVICES: readonly ProviderSpec[] = SERVICES.map(([id, n
   capabilities: ['reasoning', 'tools'],
   apiKeyEnv: [keyVariable],
   defaults: { baseUrl },
+  metadata: CLAUDE_ROUTERS.has(id) ? createClaudeRouterMetadata() : undefined,
 }))

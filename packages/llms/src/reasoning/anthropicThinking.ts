@@ -11,7 +11,8 @@ import {
   type ModelIdentity,
 } from './modelFamilies.ts'
 import { createEphemeralCacheControl } from './promptCache.ts'
-import { isProviderBaseOrigin, resolveReasoningRoute, shouldApplyPromptCache } from './routes.ts'
+import { resolveReasoningHistory } from './reasoningHistory.ts'
+import { movesPromptCache, resolveReasoningRoute, shouldApplyPromptCache } from './routes.ts'
 
 /** The least that the API accepts, and what a model gets when nothing says more. */
 const ANTHROPIC_DEFAULT_THINKING_BUDGET_TOKENS = 1024
@@ -81,7 +82,7 @@ export function buildAnthropicProviderOptions(request: GatewayRequest, context: 
     }
     if (Object.keys(thinking).length > 0) options.thinking = thinking
   }
-  if (kind === 'anthropic-manual' && asksForThinking && beginsWithThoughts(request)) {
+  if (kind === 'anthropic-manual' && asksForThinking && beginsWithThoughts(request, context)) {
     options.thinking = { type: 'enabled', budgetTokens: resolveBudget(request, context) }
   }
   if (shouldApplyAnthropicCacheBucket(request, context)) {
@@ -107,15 +108,11 @@ export function buildAnthropicCompatibleReasoningOptions(
   return Object.keys(reasoning).length > 0 ? reasoning : undefined
 }
 
-/**
- * Whether the API itself may move the end of the cached part along with the conversation, also past tool results. Only
- * Anthropic's own API is known to do it: others may refuse the request.
- */
 function shouldApplyAnthropicCacheBucket(request: GatewayRequest, context: ProviderCallContext): boolean {
   return (
     shouldApplyPromptCache(request, context) &&
     isAnthropicCompatibleModel(identify(request, context)) &&
-    isProviderBaseOrigin(context, 'https://api.anthropic.com')
+    movesPromptCache(request, context)
   )
 }
 
@@ -128,13 +125,16 @@ function leastEffort(modelId: string): string | undefined {
  * Whether the running turn is one with thoughts. With a budget, the API refuses an answer behind a person's message that
  * does not begin with them, such as one from the middle of a turn whose beginning was summed up.
  */
-function beginsWithThoughts({ messages, ...request }: GatewayRequest): boolean {
+function beginsWithThoughts({ messages, ...request }: GatewayRequest, context: ProviderCallContext): boolean {
   // What a person says between two tool calls may belong to the turn before it.
   const start = messages.findLastIndex(({ role }, index) => role === 'user' && messages[index - 1]?.role !== 'tool')
   return messages.every((message, index) => {
     if (index <= start || message.role !== 'assistant' || messages[index - 1]?.role !== 'user') return true
     // Thoughts of another model, or without a signature, are not sent.
-    const [sent] = toAiSdkMessages({ ...request, systemPrompt: undefined, messages: [message] }, 'anthropic')
+    const [sent] = toAiSdkMessages(
+      { ...request, systemPrompt: undefined, messages: [message] },
+      resolveReasoningHistory({ messages, ...request }, context),
+    )
     return typeof sent?.content !== 'string' && sent?.content[0]?.type === 'reasoning'
   })
 }

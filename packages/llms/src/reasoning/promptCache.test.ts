@@ -1,7 +1,12 @@
 import type { AgentMessage } from '@loomdesk/engine-shared'
 import type { ModelMessage } from 'ai'
 import { expect, test } from 'vitest'
-import { applyPromptCacheToLastTextPart, buildRequestMessages } from './index.ts'
+import {
+  applyPromptCacheToLastTextPart,
+  buildRequestMessages,
+  createAnthropicRoutingMetadata,
+  createClaudeRouterMetadata,
+} from './index.ts'
 import { testCall } from '../request/testCall.fixture.ts'
 
 const mark = { cache_control: { type: 'ephemeral' } }
@@ -25,7 +30,13 @@ test.each([
       {
         type: 'text',
         text: 'Hi',
-        providerOptions: { openaiCompatible: mark, 'my-api': mark, myApi: mark, anthropic: mark },
+        providerOptions: {
+          openaiCompatible: mark,
+          'my-api': mark,
+          myApi: mark,
+          anthropic: mark,
+          bedrock: { cachePoint: { type: 'default' } },
+        },
       },
     ],
   },
@@ -70,4 +81,27 @@ test('the system prompt and the newest user message are marked where the model h
   ])
   const unmarked = buildRequestMessages(...testCall(call))
   expect(JSON.stringify(unmarked)).not.toContain('cache_control')
+})
+
+test.each([
+  ['Requesty', { id: 'requesty', metadata: createClaudeRouterMetadata() }, true],
+  ['OpenRouter, which moves the mark itself', { id: 'openrouter', metadata: createAnthropicRoutingMetadata() }, false],
+])('the newest result in a long turn with Claude is marked for %s', (_, provider, isMarked) => {
+  const messages: AgentMessage[] = [
+    { id: 'a', role: 'user', createdAt: 0, content: [{ type: 'text', text: 'Look' }] },
+    {
+      id: 'b',
+      role: 'assistant',
+      createdAt: 0,
+      content: [{ type: 'tool-call', toolCallId: 'c', toolName: 'look', input: {} }],
+    },
+    {
+      id: 'c',
+      role: 'tool',
+      createdAt: 0,
+      content: [{ type: 'tool-result', toolCallId: 'c', toolName: 'look', output: 'A fox' }],
+    },
+  ]
+  const call = testCall({ providerId: provider.id, modelId: 'anthropic/claude-sonnet-5', messages, provider })
+  expect(JSON.stringify(buildRequestMessages(...call).at(-1)).includes('cache_control')).toBe(isMarked)
 })

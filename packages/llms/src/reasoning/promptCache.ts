@@ -5,7 +5,7 @@ import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
 import { isAnthropicCompatibleModel, resolveModelFamily } from './modelFamilies.ts'
 import { toProviderOptionsKey } from './providerBuckets.ts'
 import { resolveReasoningHistory } from './reasoningHistory.ts'
-import { shouldApplyPromptCache } from './routes.ts'
+import { movesPromptCache, shouldApplyPromptCache } from './routes.ts'
 
 /** The mark at which a provider's prompt cache ends. Both kinds of adapters know it by this name. */
 export function createEphemeralCacheControl() {
@@ -19,7 +19,10 @@ export function buildRequestMessages(request: GatewayRequest, context: ProviderC
     : convertMessages(request, context)
 }
 
-/** Marks two places: the system prompt and the newest words of the user. */
+/**
+ * Marks the system prompt and the newest words of the user. In a long turn, most of a conversation stands behind these, so
+ * the newest result of a tool is marked as well where the service does not move the mark by itself.
+ */
 function buildCachedAiSdkMessages(request: GatewayRequest, context: ProviderCallContext): ModelMessage[] {
   const messages = convertMessages(request, context)
   const { providerId, modelId } = request
@@ -28,6 +31,12 @@ function buildCachedAiSdkMessages(request: GatewayRequest, context: ProviderCall
   applyPromptCacheToLastTextPart(system, providerId, includeAnthropic)
   const newestUserMessage = messages.findLast((message) => message.role === 'user')
   applyPromptCacheToLastTextPart(newestUserMessage, providerId, includeAnthropic)
+  const newest = messages.at(-1)
+  if (newest?.role === 'tool' && includeAnthropic && !movesPromptCache(request, context)) {
+    const last = newest.content.length - 1
+    const providerOptions = createPromptCacheProviderOptions(providerId, includeAnthropic)
+    newest.content = newest.content.map((part, index) => (index === last ? { ...part, providerOptions } : part))
+  }
   return messages
 }
 
@@ -56,7 +65,8 @@ export function applyPromptCacheToLastTextPart(
 function createPromptCacheProviderOptions(providerId: string, includeAnthropic: boolean): SharedV3ProviderOptions {
   const buckets = ['openaiCompatible', providerId, toProviderOptionsKey(providerId)]
   if (includeAnthropic) buckets.push('anthropic')
-  return Object.fromEntries(buckets.map((bucket) => [bucket, createEphemeralCacheControl()]))
+  const marks = Object.fromEntries(buckets.map((bucket) => [bucket, createEphemeralCacheControl()]))
+  return includeAnthropic ? { ...marks, bedrock: { cachePoint: { type: 'default' } } } : marks
 }
 
 function convertMessages(request: GatewayRequest, context: ProviderCallContext): ModelMessage[] {

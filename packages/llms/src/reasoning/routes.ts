@@ -78,6 +78,23 @@ export function isProviderBaseOrigin({ config, provider }: ProviderCallContext, 
   return url ? url.origin === origin : address === origin || address.startsWith(`${origin}/`)
 }
 
+/**
+ * Whether the service itself can move the end of the cached part along with the conversation, also past tool results. It is
+ * told so by a mark beside the messages, for which others may refuse the request.
+ */
+export function movesPromptCache(request: GatewayRequest, context: ProviderCallContext): boolean {
+  return isProviderBaseOrigin(context, 'https://api.anthropic.com') || isOpenRouter(request, context)
+}
+
+/** Whether OpenRouter answers the request, at its own address or behind one that the person has entered. */
+export function isOpenRouter({ providerId }: GatewayRequest, context: ProviderCallContext): boolean {
+  return providerId === 'openrouter' || isServiceOf(context, 'https://openrouter.ai')
+}
+
+export function isServiceOf(context: ProviderCallContext, origin: string): boolean {
+  return isProviderBaseOrigin(context, origin) || context.provider.api?.startsWith(origin) === true
+}
+
 /** Whether an address leads to this computer, or to another one of the same network. */
 export function isOwnHost(address = ''): boolean {
   const host = URL.parse(address)?.hostname ?? ''

@@ -19,3 +19,14 @@ export function createAnthropicRoutingMetadata({
   }
   return { routing }
 }
+
+export const EFFORT_FORMAT = 'reasoning-effort'
+
+/**
+ * For services that hand on the cache marks of Claude models, and take how much these shall think as one word, like that of
+ * other models. Some of them refuse more than that.
+ */
+export function createClaudeRouterMetadata(): ProviderMetadata {
+  const { routing } = createAnthropicRoutingMetadata({ reasoningRoutes: [] })
+  return { routing: { ...routing, reasoning: { format: EFFORT_FORMAT, routes: [ANTHROPIC_COMPATIBLE_ROUTE] } } }
+}
