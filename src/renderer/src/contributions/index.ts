@@ -2,14 +2,20 @@ export { isAvailable, useAvailable } from './availability.ts'
 export { listEndings } from './listEndings.ts'
 export { fetchPieces, lazyPiece, lazyView } from './lazyPiece.ts'
 export { Part } from './Part.tsx'
-export type { ProjectItem } from './projectItems.ts'
+export { ProjectItemLine } from './ProjectItemLine.tsx'
+export type {
+  ListedItem,
+  ProjectItem,
+  ProjectItemActions,
+  ProjectItemKind,
+  ProjectItemLineState,
+} from './projectItems.ts'
 export {
   contribute,
   contributed,
   type ComposerPlace,
   type News,
   type PanelTab,
-  type ProjectItemTab,
   type SlashCommand,
   type View,
 } from './registry.ts'

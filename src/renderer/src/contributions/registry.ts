@@ -5,7 +5,7 @@ import type { ComponentType } from 'react'
 import type { TranscriptProps } from '../components/chat/Transcript.tsx'
 import type { Store } from '../store/index.ts'
 import type { Availability } from './availability.ts'
-import type { ProjectItemKind, ProjectItems } from './projectItems.ts'
+import type { ProjectItemKind } from './projectItems.ts'
 import type { SettingsSectionId } from './settingsSections.ts'
 import type { ViewName, Views } from './views.ts'
 import type { Circumstances, Workbench } from './workbench.ts'
@@ -26,7 +26,7 @@ export interface Contribution {
   /** What stands beside the conversation. Each is in the palette, too. */
   panelTabs?: readonly PanelTab[]
   /** How a project, a plan or a checklist looks that the person has opened. It stands beside the conversation, too. */
-  projectItems?: { readonly [Kind in ProjectItemKind]?: ProjectItemTab<ProjectItems[Kind]> }
+  projectItems?: Readonly<Record<string, ProjectItemKind>>
   /** What stands above the composer, one line at a time. */
   composerLines?: readonly ComposerLine[]
   /** What people type into the composer behind a slash, by its name. */
@@ -101,10 +101,6 @@ export interface PanelTab extends Look, Availability<[session: SessionSummary]> 
   outlivesPage?: true
   /** It begins anew with another session. */
   Panel: ComponentType<{ sessionId: string }>
-}
-
-export interface ProjectItemTab<Item> extends Look {
-  Panel: ComponentType<Item>
 }
 
 /** It is seen while no line with a lower `order` has something to say, and no question or approval is out of sight. */

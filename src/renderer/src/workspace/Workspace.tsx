@@ -9,7 +9,7 @@ import { useHasRoomForPanel } from '../contributions/useIsPhone.ts'
 import { AppShell } from './AppShell.tsx'
 import { CenterPage } from './CenterPage.tsx'
 import { PanelCard } from './PanelCard.tsx'
-import { findProjectItemTab, findTabOfItem, PROJECT_ITEM_TAB, usePanelTabs } from './panelTabs.ts'
+import { findItemKind, findTabOfItem, PROJECT_ITEM_TAB, usePanelTabs } from './panelTabs.ts'
 import { SessionSidebar } from './sidebar/SessionSidebar.tsx'
 import { SidePanel } from './SidePanel.tsx'
 import { useFrame } from './useFrame.ts'
@@ -122,9 +122,10 @@ function OpenPanel({ openTab, hasRoom }: { openTab: string; hasRoom: boolean }) 
 }
 
 function describeItemTab(projectItem: ProjectItem) {
-  const { Panel, ...look } = findProjectItemTab(projectItem)!
-  const { kind: _, ...ids } = projectItem
-  return { ...look, id: PROJECT_ITEM_TAB, contentKey: Object.values(ids).join(), content: <Panel {...ids} /> }
+  const { label, icon, Panel } = findItemKind(projectItem)!
+  const { projectId, id } = projectItem
+  const content = <Panel projectId={projectId} id={id} />
+  return { label, icon, id: PROJECT_ITEM_TAB, contentKey: `${projectId} ${id}`, content }
 }
 
 function Shortcuts() {

@@ -48,7 +48,7 @@ export function WorkspacePalette({ onClose }: DialogProps) {
               label: title,
               detail: repoPath ? folderNameOf(repoPath) : undefined,
               icon: FolderKanban,
-              run: () => openProjectItem({ kind: 'project', projectId: id }),
+              run: () => openProjectItem({ kind: 'project', projectId: id, id }),
             })),
         },
         { heading: t('palette.commands'), commands: [...windowCommands, ...sessionCommands].map(toPaletteCommand) },

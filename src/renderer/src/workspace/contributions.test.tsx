@@ -42,7 +42,7 @@ contribute('git', {
       label: 'settings.usage',
       icon: GitBranch,
       in: ['sidebar'],
-      run: ({ openProjectItem }) => openProjectItem({ kind: 'plan', projectId: 'p', planId: 'x' }),
+      run: ({ openProjectItem }) => openProjectItem({ kind: 'plan', projectId: 'p', id: 'x' }),
     },
   },
   settings: [
@@ -55,7 +55,7 @@ contribute('git', {
     plan: {
       label: 'settings.vault',
       icon: GitBranch,
-      Panel: ({ projectId, planId }) => `Plan ${planId} of ${projectId}`,
+      Panel: ({ projectId, id }) => `Plan ${id} of ${projectId}`,
     },
   },
   panelTabs: [

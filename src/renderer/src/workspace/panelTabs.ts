@@ -8,7 +8,7 @@ import {
   type Circumstances,
   type PanelTab,
   type ProjectItem,
-  type ProjectItemTab,
+  type ProjectItemKind,
 } from '../contributions/index.ts'
 import { hasRoomForPanel } from '../contributions/useIsPhone.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
@@ -39,14 +39,21 @@ export function hasPanel(now: Circumstances): boolean {
 /** The tab of what is open of a project. */
 export const PROJECT_ITEM_TAB = 'projectItem'
 
-/** The plan on which the session works is in its own tab already. */
-export const findTabOfItem = (item: ProjectItem, session: SessionSummary | null): string =>
-  item.kind === 'plan' && item.planId === session?.planId ? 'plan' : PROJECT_ITEM_TAB
+/** What the session shows itself, such as the plan on which it works, is in that tab already. */
+export const findTabOfItem = (item: Omit<ProjectItem, 'projectId'>, session: SessionSummary | null): string =>
+  (session && findItemKind(item)?.findTab?.(item.id, session)) ?? PROJECT_ITEM_TAB
+
+/** The kinds of which a project has several, in the order in which they are listed. */
+export function listItemKinds(): (Pick<ProjectItem, 'kind'> & Pick<Required<ProjectItemKind>, 'list'>)[] {
+  return contributed()
+    .flatMap(({ projectItems }) => Object.entries(projectItems ?? {}))
+    .flatMap(([kind, { list }]) => (list ? [{ kind, list }] : []))
+    .toSorted((a, b) => (a.list.order ?? 0) - (b.list.order ?? 0))
+}
 
 /** Undefined for a kind that no subject shows. */
-export function findProjectItemTab({ kind }: ProjectItem): ProjectItemTab<object> | undefined {
-  const found = contributed().find(({ projectItems }) => projectItems?.[kind])
-  return found?.projectItems?.[kind] as ProjectItemTab<object> | undefined
+export function findItemKind({ kind }: Pick<ProjectItem, 'kind'>): ProjectItemKind | undefined {
+  return contributed().find(({ projectItems }) => projectItems?.[kind])?.projectItems?.[kind]
 }
 
 /** By the session's id. */

@@ -7,7 +7,7 @@ import { newId } from '../store/index.ts'
 import { useIsPhone } from '../contributions/useIsPhone.ts'
 import { useIsFocusMode } from './focusMode.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
-import { findProjectItemTab, findTabOfItem, PROJECT_ITEM_TAB, usePanel } from './panelTabs.ts'
+import { findItemKind, findTabOfItem, PROJECT_ITEM_TAB, usePanel } from './panelTabs.ts'
 import { useNavigation, type Draft } from './useNavigation.ts'
 import { useStableHandlers } from './useStableHandlers.ts'
 
@@ -46,7 +46,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
   const session = view?.Page ? null : selected
   const hasSidebar = !isPhone && !isSidebarHidden && !isFocusMode
   const isSidebarOpen = hasSidebar || isSheetOpen
-  const projectItem = !view?.Page && openItem && findProjectItemTab(openItem.item) ? openItem.item : null
+  const projectItem = !view?.Page && openItem && findItemKind(openItem.item) ? openItem.item : null
   const isItemInFront = projectItem !== null && openItem!.isInFront
   const sessionTab = session ? panel.openTabOf(session.id) : undefined
   const itemTab = projectItem && !openItem!.isHidden ? findTabOfItem(projectItem, session) : undefined

@@ -1,6 +1,7 @@
 import { startTransition, useState } from 'react'
 import type { ProjectItem, ViewName } from '../contributions/index.ts'
 import { useAppActions, useSelectedSession } from '../components/sessions/index.ts'
+import { findTabOfItem, PROJECT_ITEM_TAB } from './panelTabs.ts'
 
 /** A session that does not exist yet. */
 export interface Draft {
@@ -80,7 +81,7 @@ export function useNavigation() {
       const members = getState()
         .sessions.filter((session) => session.projectId === projectId && !session.archived)
         .toSorted((a, b) => b.updatedAt - a.updatedAt)
-      const worker = item.kind === 'plan' && members.find(({ planId }) => planId === item.planId)
+      const worker = members.find((member) => findTabOfItem(item, member) !== PROJECT_ITEM_TAB)
       if (worker || shownProjectId !== projectId) {
         const last = members.find(({ id }) => id === lastSessions.get(projectId))
         const member = worker || last || members[0]

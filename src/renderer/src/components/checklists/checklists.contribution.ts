@@ -1,5 +1,7 @@
 import { SquareCheckBig } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
+import { ChecklistLine } from './ChecklistLine.tsx'
+import { checklistsOf, createChecklist, renameChecklist } from './projectChecklists.ts'
 
 contribute('checklists', {
   tools: {
@@ -22,6 +24,14 @@ contribute('checklists', {
       label: 'project.checklist',
       icon: SquareCheckBig,
       Panel: lazyPiece(async () => (await import('./ChecklistTab.tsx')).ChecklistTab),
+      list: {
+        order: 1,
+        of: ({ id }) => checklistsOf(id),
+        Line: ChecklistLine,
+        rename: renameChecklist,
+        count: 'project.checklistCount',
+        create: { label: 'project.newChecklist', icon: SquareCheckBig, run: createChecklist },
+      },
     },
   },
 })

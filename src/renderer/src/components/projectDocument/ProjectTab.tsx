@@ -1,14 +1,14 @@
-import { useWorkbench } from '../../contributions/index.ts'
+import { useWorkbench, type ProjectItem } from '../../contributions/index.ts'
 import { createPlan } from '../projects/createPlan.ts'
 import { ProjectPanel } from './ProjectPanel.tsx'
 
 /** A project beside its conversation. */
-export function ProjectTab({ projectId }: { projectId: string }) {
+export function ProjectTab({ id: projectId }: Omit<ProjectItem, 'kind'>) {
   const workbench = useWorkbench()
   return (
     <ProjectPanel
       projectId={projectId}
-      onOpenPlan={(planId) => workbench.openProjectItem({ kind: 'plan', projectId, planId })}
+      onOpenPlan={(id) => workbench.openProjectItem({ kind: 'plan', projectId, id })}
       onNewPlan={() => void createPlan(workbench, projectId)}
     />
   )

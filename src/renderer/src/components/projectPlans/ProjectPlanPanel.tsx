@@ -8,10 +8,10 @@ import { usePlanSession } from './planStatus.ts'
 import { SharedPlanHeader } from './SharedPlanHeader.tsx'
 
 /** A plan that the people of a project share, with its tasks and the way to the agent that works through them. */
-export function ProjectPlanPanel({ projectId, planId }: { projectId: string; planId: string }) {
+export function ProjectPlanPanel({ projectId, id }: { projectId: string; id: string }) {
   const { t } = useTranslation()
   const { plans, loading, error, reload } = useProjectPlans(projectId)
-  const plan = plans.find(({ id }) => id === planId)
+  const plan = plans.find((one) => one.id === id)
   return (
     <div className="flex h-full flex-col">
       {error !== null && <ReadingProblem error={error} onRetry={reload} className="border-b border-border p-3" />}

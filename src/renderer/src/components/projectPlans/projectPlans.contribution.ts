@@ -1,6 +1,8 @@
 import { ListChecks, ListTodo } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
+import { createPlan, plansOf } from '../projects/index.ts'
+import { PlanLine } from './PlanLine.tsx'
 import { PushFailureRow } from './PushFailureRow.tsx'
 
 contribute('projectPlans', {
@@ -27,7 +29,7 @@ contribute('projectPlans', {
       icon: ListChecks,
       when: (_, { projectId, planId }) => projectId !== undefined && planId !== undefined,
       run: ({ openProjectItem }, { projectId, planId }) =>
-        openProjectItem({ kind: 'plan', projectId: projectId!, planId: planId! }),
+        openProjectItem({ kind: 'plan', projectId: projectId!, id: planId! }),
     },
   },
   projectItems: {
@@ -35,6 +37,18 @@ contribute('projectPlans', {
       label: 'projectPlans.tab',
       icon: ListTodo,
       Panel: lazyPiece(async () => (await import('./ProjectPlanPanel.tsx')).ProjectPlanPanel),
+      findTab: (id, { planId }) => (planId === id ? 'plan' : undefined),
+      list: {
+        of({ id, repoPath }) {
+          const plans = plansOf(id)
+          plans.projectPath = repoPath ?? undefined
+          return plans
+        },
+        Line: PlanLine,
+        rename: (projectId, id, title) => plansOf(projectId).operations.update(id, { title }),
+        count: 'project.planCount',
+        create: { label: 'project.newPlan', icon: ListChecks, run: createPlan },
+      },
     },
   },
 })

@@ -63,7 +63,7 @@ test('whoever has changed a plan, and so keeps it, does not read that it is take
   })
   render(
     <Window>
-      <ProjectPlanPanel projectId="own" planId="own" />
+      <ProjectPlanPanel projectId="own" id="own" />
     </Window>,
   )
   expect(await screen.findByRole('img', { name: 'Not begun' })).toBeTruthy()
@@ -89,7 +89,7 @@ test('starting a plan of somebody else says who has it, and offers it as soon as
   })
   render(
     <Window>
-      <ProjectPlanPanel projectId="shop" planId="p" />
+      <ProjectPlanPanel projectId="shop" id="p" />
     </Window>,
   )
   const user = userEvent.setup({ advanceTimers: (ms) => vi.advanceTimersByTime(ms) })
@@ -118,7 +118,7 @@ test('whoever starts a plan in a folder without a commit reads what to do, and c
   })
   render(
     <Window>
-      <ProjectPlanPanel projectId="prices" planId="r" />
+      <ProjectPlanPanel projectId="prices" id="r" />
     </Window>,
   )
   const user = userEvent.setup()
@@ -142,7 +142,7 @@ test('an agent begins with a plan once, however often the person presses, and re
   })
   render(
     <Window>
-      <ProjectPlanPanel projectId="labels" planId="q" />
+      <ProjectPlanPanel projectId="labels" id="q" />
     </Window>,
   )
   await userEvent.setup().dblClick(await screen.findByRole('button', { name: 'Start' }))
@@ -166,7 +166,7 @@ test('whoever goes on to another session while the copy for a plan is made is le
   })
   render(
     <Window>
-      <ProjectPlanPanel projectId="stock" planId="u" />
+      <ProjectPlanPanel projectId="stock" id="u" />
     </Window>,
   )
   await userEvent.click(await screen.findByRole('button', { name: 'Start' }))

@@ -13,6 +13,6 @@ export async function createPlan({ ask, openProjectItem }: Workbench, projectId:
   })
   if (!title) return
   const create = async () =>
-    openProjectItem({ kind: 'plan', projectId, planId: await plansOf(projectId).operations.create(title) })
+    openProjectItem({ kind: 'plan', projectId, id: await plansOf(projectId).operations.create(title) })
   await tellFailure(create(), t('project.notCreated'))
 }

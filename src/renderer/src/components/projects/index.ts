@@ -1,6 +1,5 @@
 export { createPlan } from './createPlan.ts'
 export { ProjectIcon } from './ProjectIcon.tsx'
-export { checklistsOf, createChecklist, renameChecklist } from './projectChecklists.ts'
 export { expectProjectResult, readProjectAccessFailure } from './projectFailure.ts'
 export { plansOf, useProjectPlans } from './projectPlans.ts'
 export { useProjectReading } from './projectReading.ts'

@@ -21,7 +21,7 @@ export function CreateProjectDialog({ folder, onClose }: { folder: string } & Di
       const { id } = await createProject({ organizationId, title, idea: idea.trim(), repoPath: folder })
       end()
       onClose()
-      openProjectItem({ kind: 'project', projectId: id })
+      openProjectItem({ kind: 'project', projectId: id, id })
     })
   }
   return (

@@ -1,19 +1,22 @@
 import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
+import { useState } from 'react'
 import { usePersonalOrganizationId } from '../../components/account/index.ts'
-import { checklistsOf, deleteProject, plansOf, useProjectReading } from '../../components/projects/index.ts'
+import { deleteProject } from '../../components/projects/index.ts'
 import { useSessions } from '../../components/sessions/index.ts'
 import { ConfirmModal } from '../../components/ui/index.ts'
 import { tellFailure } from '../../store/index.ts'
 import { useWorkbench, type DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { listItemKinds } from '../panelTabs.ts'
 import { countAtWork } from './sidebarStatus.ts'
 import { useArrangement } from './useArrangement.ts'
+import { useProjectContents } from './useProjectContents.ts'
 
 /** Says what goes with a project, and for whom. */
 export function DeleteProjectDialog({ project, onClose }: { project: ProjectSummary } & DialogProps) {
   const { t } = useTranslation()
-  const plans = useProjectReading(plansOf(project.id)).value ?? []
-  const checklists = useProjectReading(checklistsOf(project.id)).value ?? []
+  const [shown] = useState(() => [project])
+  const items = useProjectContents(shown).get(project.id)?.items ?? []
   const sessions = useSessions().filter(({ projectId }) => projectId === project.id)
   const working = countAtWork(sessions)
   const isShared = project.organizationId !== usePersonalOrganizationId()
@@ -25,10 +28,12 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
     forgetProject(project.id)
   }
   const parts = [
-    plans.length > 0 && t('project.planCount', { count: plans.length }),
-    checklists.length > 0 && t('project.checklistCount', { count: checklists.length }),
-    sessions.length > 0 && t('project.sessionCount', { count: sessions.length }),
-  ].filter((part) => part !== false)
+    ...listItemKinds().map(({ kind, list }) => ({
+      text: list.count,
+      count: items.filter((item) => item.kind === kind).length,
+    })),
+    { text: 'project.sessionCount' as const, count: sessions.length },
+  ].flatMap(({ text, count }) => (count > 0 ? [t(text, { count })] : []))
   return (
     <ConfirmModal
       open

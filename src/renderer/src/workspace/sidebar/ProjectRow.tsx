@@ -1,17 +1,7 @@
 import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { ProjectProperties } from '@loomdesk/ipc/areas/workspace'
-import {
-  Archive,
-  ArchiveRestore,
-  ChevronRight,
-  ListChecks,
-  Palette,
-  Plus,
-  SquareCheckBig,
-  SquarePen,
-  Trash2,
-} from 'lucide-react'
+import { Archive, ArchiveRestore, ChevronRight, Palette, Plus, SquarePen, Trash2 } from 'lucide-react'
 import { memo } from 'react'
 import { usePermissions } from '../../components/account/index.ts'
 import { isArchived, ProjectIcon, useIsBeingDeleted } from '../../components/projects/index.ts'
@@ -25,9 +15,10 @@ import {
   ListRow,
 } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { listItemKinds } from '../panelTabs.ts'
 import { startItemDrag } from './itemDrag.ts'
 import { SectionItems } from './SectionItems.tsx'
-import { SidebarLine } from './SidebarLine.tsx'
+import { SidebarLine } from '../../components/ui/SidebarLine.tsx'
 import { projectKey } from './sidebarRows.ts'
 import { mostPressing } from './sidebarStatus.ts'
 import { StatusBullet } from './StatusBullet.tsx'
@@ -128,12 +119,11 @@ function ProjectMenuItems({ project, arrangement, actions, onNewSection }: Proje
       )}
       {!isAway && mayWrite && (
         <>
-          <DropdownMenuItem asks icon={ListChecks} onSelect={() => actions.newPlan(project)}>
-            {t('project.newPlan')}
-          </DropdownMenuItem>
-          <DropdownMenuItem asks icon={SquareCheckBig} onSelect={() => actions.newChecklist(project)}>
-            {t('project.newChecklist')}
-          </DropdownMenuItem>
+          {listItemKinds().map(({ kind, list: { create } }) => (
+            <DropdownMenuItem key={kind} asks icon={create.icon} onSelect={() => actions.create(project, create)}>
+              {t(create.label)}
+            </DropdownMenuItem>
+          ))}
         </>
       )}
       {!isAway && <DropdownMenuSeparator />}

@@ -9,18 +9,19 @@ import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts
 import { useTranslation } from '../../i18n/index.ts'
 import { useAppActions, useSessionsError, useSessionsLoaded } from '../../components/sessions/index.ts'
 import { useFolders } from '../../components/folders/index.ts'
+import { findItemKind } from '../panelTabs.ts'
 import { useStableHandlers } from '../useStableHandlers.ts'
 import { CreateProjectDialog } from './CreateProjectDialog.tsx'
 import { FolderPropertiesDialog } from './FolderPropertiesDialog.tsx'
 import { GroupRow, type GroupActions } from './GroupRow.tsx'
-import { ChecklistRow, FailureRow, PlanRow } from './ProjectItemRows.tsx'
+import { FailureRow } from './FailureRow.tsx'
 import { ProjectRow } from './ProjectRow.tsx'
 import { RemoveFolderDialog } from './RemoveFolderDialog.tsx'
 import { SessionRow } from './SessionRow.tsx'
 import { keyOfItem, listRows, projectKey, reorderKeys, type SidebarGroup, type SidebarRow } from './sidebarRows.ts'
 import type { Arrangement } from './useArrangement.ts'
 import { useFolding } from './useFolding.ts'
-import { useProjectActions } from './useProjectActions.ts'
+import { useItemActions, useProjectActions } from './useProjectActions.ts'
 import { useProjectContents } from './useProjectContents.ts'
 
 interface SessionListProps {
@@ -43,6 +44,7 @@ export function SessionList(props: SessionListProps) {
   const rows = useRows(groups, folding, selectedSessionId)
   const actions = useGroupActions(props, toggle)
   const projectActions = useProjectActions(folding)
+  const itemActions = useItemActions()
   const markedKey = useMarkedKey()
   const sessionHandlers = useStableHandlers({
     onSelect: onSelectSession,
@@ -63,8 +65,7 @@ export function SessionList(props: SessionListProps) {
       if (row.kind === 'group') actions.edit(row.group)
       if (row.kind === 'session') void tellFailure(renameSession(workbench, row.session), t('session.renameFailed'))
       if (row.kind === 'project') projectActions.editProperties(row.project)
-      if (row.kind === 'plan') void projectActions.askPlanTitle(row.projectId, row.plan)
-      if (row.kind === 'checklist') void projectActions.askChecklistTitle(row.projectId, row.checklist)
+      if (row.kind === 'item') void itemActions(row.itemKind).askTitle(row.projectId, row.item)
     },
   })
 
@@ -92,17 +93,22 @@ export function SessionList(props: SessionListProps) {
       const { session, isInProject } = row
       return <SessionRow {...{ session, isInProject, arrangement }} {...state} {...sessionHandlers} />
     }
-    const ofProject = { rowKey: row.key, actions: projectActions, ...state }
+    const rowKey = row.key
     if (row.kind === 'project') {
       const { project, sessions, isOpen } = row
       const properties = arrangement.projectProperties[project.id]
       const { onNewSection } = sessionHandlers
-      return <ProjectRow {...{ project, sessions, isOpen, properties, arrangement, onNewSection }} {...ofProject} />
+      const ofProject = { project, sessions, isOpen, properties, arrangement, onNewSection, actions: projectActions }
+      return <ProjectRow {...ofProject} {...state} />
     }
-    const { projectId } = row
-    if (row.kind === 'plan') return <PlanRow {...{ projectId, plan: row.plan }} {...ofProject} />
-    if (row.kind === 'checklist') return <ChecklistRow {...{ projectId, checklist: row.checklist }} {...ofProject} />
-    return <FailureRow {...{ projectId, error: row.error }} {...ofProject} />
+    if (row.kind === 'item') {
+      const { itemKind, item, projectId } = row
+      const { Line } = findItemKind({ kind: itemKind })!.list!
+      return <Line {...{ projectId, item, rowKey, actions: itemActions(itemKind) }} {...state} />
+    }
+    return (
+      <FailureRow {...{ rowKey, isTabStop }} error={row.error} onRetry={() => projectActions.reread(row.project)} />
+    )
   }
 
   const isLoaded = useSessionsLoaded()

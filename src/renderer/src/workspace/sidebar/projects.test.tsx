@@ -9,6 +9,7 @@ import { localAccount } from '../../components/account/account.fixture.ts'
 import { planOf, projectOf } from '../../components/projects/projects.fixture.ts'
 import { sessionOf } from '../../components/sessions/sessions.fixture.ts'
 import { contribute } from '../../contributions/index.ts'
+import '../../components/checklists/checklists.contribution.ts'
 import '../../components/projectPlans/projectPlans.contribution.ts'
 import { renderWorkspace } from '../workspace.fixture.tsx'
 

@@ -8,7 +8,9 @@ import { planOf, projectOf } from '../../components/projects/projects.fixture.ts
 import { FolderBrowser } from '../../components/folders/FolderBrowser.tsx'
 import { ColorSwatchPicker } from './ColorSwatchPicker.tsx'
 import { GroupRow, type GroupActions } from './GroupRow.tsx'
-import { ChecklistRow, FailureRow, PlanRow } from './ProjectItemRows.tsx'
+import { FailureRow } from './FailureRow.tsx'
+import { PlanLine } from '../../components/projectPlans/PlanLine.tsx'
+import { ChecklistLine } from '../../components/checklists/ChecklistLine.tsx'
 import { ProjectRow } from './ProjectRow.tsx'
 import { SessionRow } from './SessionRow.tsx'
 import type { SidebarGroup } from './sidebarRows.ts'
@@ -92,37 +94,31 @@ const projectActions: ProjectActions = {
   editProperties: nothing,
   setArchived: async () => {},
   remove: nothing,
-  newPlan: nothing,
-  openPlan: nothing,
-  renamePlan: async () => {},
-  askPlanTitle: async () => {},
-  newChecklist: nothing,
-  openChecklist: nothing,
-  renameChecklist: async () => {},
-  askChecklistTitle: async () => {},
+  create: nothing,
   reread: nothing,
 }
 
 function Projects() {
   const arrangement = useArrangement()
   const project = projectOf('Spring catalogue')
-  const state = { isSelected: false, isTabStop: true, actions: projectActions }
-  const header = { ...state, project, arrangement, onNewSection: nothing }
-  const row = { ...state, projectId: project.id }
+  const state = { isSelected: false, isTabStop: true }
+  const header = { ...state, project, arrangement, onNewSection: nothing, actions: projectActions }
+  const actions = { open: nothing, rename: async () => {}, askTitle: async () => {} }
+  const row = { ...state, projectId: project.id, actions }
   const reservation = { reservedBy: 'ada', reservedUntil: '2999-01-01T00:00:00Z' }
   return (
     <div className="max-w-66 bg-sunken py-2">
       <ProjectRow {...header} sessions={[]} properties={{ color: '#5fa267', icon: 'rocket' }} isOpen />
-      <PlanRow {...row} rowKey="1" plan={planOf('Not begun')} />
-      <PlanRow {...row} rowKey="2" plan={planOf('Taken by somebody', reservation)} />
-      <PlanRow {...row} rowKey="3" plan={planOf('On screen')} isSelected />
-      <PlanRow {...row} rowKey="4" plan={planOf('Done', { phase: 'terminado' })} />
-      <ChecklistRow
+      <PlanLine {...row} rowKey="1" item={planOf('Not begun')} />
+      <PlanLine {...row} rowKey="2" item={planOf('Taken by somebody', reservation)} />
+      <PlanLine {...row} rowKey="3" item={planOf('On screen')} isSelected />
+      <PlanLine {...row} rowKey="4" item={planOf('Done', { phase: 'terminado' })} />
+      <ChecklistLine
         {...row}
         rowKey="5"
-        checklist={{ id: '5', title: 'A checklist with a name that is too long', doneCount: 12, totalCount: 40 }}
+        item={{ id: '5', title: 'A checklist with a name that is too long', doneCount: 12, totalCount: 40 }}
       />
-      <FailureRow {...row} rowKey="6" error="server_error" />
+      <FailureRow rowKey="6" isTabStop error="server_error" onRetry={nothing} />
       <ProjectRow
         {...header}
         project={projectOf('Closed, with a session that waits')}

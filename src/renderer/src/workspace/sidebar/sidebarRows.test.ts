@@ -1,6 +1,7 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { expect, test } from 'vitest'
 import { planOf, projectOf } from '../../components/projects/projects.fixture.ts'
+import '../../components/projectPlans/projectPlans.contribution.ts'
 import { groupSessions, listRows, reorderKeys } from './sidebarRows.ts'
 import { mostPressing, uiStatus } from './sidebarStatus.ts'
 
@@ -89,8 +90,11 @@ test('a project stands in its folder with what it holds, a plan and its session 
     [
       'site',
       {
-        plans: [planOf('p'), planOf('q')],
-        checklists: [{ id: 'c', title: '', doneCount: 0, totalCount: 1 }],
+        items: [
+          { kind: 'plan', item: planOf('p') },
+          { kind: 'plan', item: planOf('q') },
+          { kind: 'checklist', item: { id: 'c', title: '' } },
+        ],
         error: null,
       },
     ],

@@ -1,10 +1,10 @@
-import type { ChecklistSummary } from '@loomdesk/ipc/areas/checklist'
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
-import type { ProjectFailure, ProjectPlan, ProjectSummary } from '@loomdesk/ipc/areas/project'
+import type { ProjectFailure, ProjectSummary } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { FolderProperties, SidebarSection } from '@loomdesk/ipc/areas/workspace'
 import { samePath } from '../../components/folders/index.ts'
-import type { ProjectItem } from '../../contributions/index.ts'
+import type { ListedItem, ProjectItem } from '../../contributions/index.ts'
+import { findTabOfItem, PROJECT_ITEM_TAB } from '../panelTabs.ts'
 
 /** A group of projects and sessions: a folder, a section that the person made, or what is in neither. */
 export type SidebarGroup = {
@@ -25,8 +25,7 @@ interface SidebarProject {
 
 /** What an open project holds besides its conversations. */
 export interface ProjectContents {
-  plans: readonly ProjectPlan[]
-  checklists: readonly ChecklistSummary[]
+  items: readonly { kind: string; item: ListedItem }[]
   /** Why some of it could not be read. */
   error: ProjectFailure | null
 }
@@ -36,9 +35,8 @@ export type SidebarRow =
   | ({ kind: 'project'; key: string; isOpen: boolean; parentKey: string } & SidebarProject)
   | ({ key: string; parentKey: string; isOpen?: undefined } & (
       | { kind: 'session'; session: SessionSummary; isInProject: boolean }
-      | { kind: 'plan'; plan: ProjectPlan; projectId: string }
-      | { kind: 'checklist'; checklist: ChecklistSummary; projectId: string }
-      | { kind: 'failure'; error: ProjectFailure; projectId: string }
+      | { kind: 'item'; itemKind: string; item: ListedItem; projectId: string }
+      | { kind: 'failure'; error: ProjectFailure; project: ProjectSummary }
     ))
 
 interface GroupInput {
@@ -151,14 +149,13 @@ function listProjectRows(
   return [
     ...rows,
     // A plan that an agent works on is beside its conversation, whose line stands for both.
-    ...content.plans
-      .filter(({ id }) => !sessions.some(({ planId }) => planId === id))
-      .map((plan): SidebarRow => ({ kind: 'plan', key: planKey(plan.id), plan, projectId, parentKey: key })),
-    ...content.checklists.map((checklist): SidebarRow => {
-      return { kind: 'checklist', key: checklistKey(checklist.id), checklist, projectId, parentKey: key }
-    }),
+    ...content.items
+      .filter(({ kind, item: { id } }) => !sessions.some((session) => isShownBy({ kind, id }, session)))
+      .map(({ kind, item }): SidebarRow => {
+        return { kind: 'item', itemKind: kind, key: itemKey(kind, item.id), item, projectId, parentKey: key }
+      }),
     ...(content.error
-      ? [{ kind: 'failure' as const, key: `failure:${projectId}`, error: content.error, projectId, parentKey: key }]
+      ? [{ kind: 'failure' as const, key: `failure:${projectId}`, error: content.error, project, parentKey: key }]
       : []),
   ]
 }
@@ -174,13 +171,14 @@ const toSessionRow = (session: SessionSummary, parentKey: string, isInProject = 
 export const sectionKey = (sectionId: string): string => `section:${sectionId}`
 export const folderKey = (path: string): string => `folder:${path}`
 export const projectKey = (projectId: string): string => `project:${projectId}`
-const planKey = (planId: string) => `plan:${planId}`
-const checklistKey = (checklistId: string) => `checklist:${checklistId}`
+const itemKey = (kind: string, id: string): string => `${kind}:${id}`
+
+const isShownBy = (item: Pick<ProjectItem, 'id' | 'kind'>, session: SessionSummary | null): boolean =>
+  findTabOfItem(item, session) !== PROJECT_ITEM_TAB
 
 /** The line of what is open beside a conversation. */
 export function keyOfItem(item: ProjectItem, session: SessionSummary | null): string {
-  if (item.kind === 'plan') return item.planId === session?.planId ? session.id : planKey(item.planId)
-  return item.kind === 'checklist' ? checklistKey(item.checklistId) : projectKey(item.projectId)
+  return session && isShownBy(item, session) ? session.id : itemKey(item.kind, item.id)
 }
 
 /** Null when nothing changes. */

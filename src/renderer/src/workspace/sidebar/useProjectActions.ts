@@ -1,17 +1,10 @@
-import type { ChecklistSummary } from '@loomdesk/ipc/areas/checklist'
-import type { ProjectPlan, ProjectSummary } from '@loomdesk/ipc/areas/project'
-import {
-  changeProject,
-  checklistsOf,
-  createChecklist,
-  createPlan,
-  plansOf,
-  renameChecklist as saveChecklistTitle,
-  setProjectArchived,
-} from '../../components/projects/index.ts'
+import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
+import { changeProject, setProjectArchived } from '../../components/projects/index.ts'
+import { useState } from 'react'
 import { tellFailure } from '../../store/index.ts'
-import { lazyPiece, useWorkbench } from '../../contributions/index.ts'
+import { lazyPiece, useWorkbench, type ProjectItemActions, type ProjectItemKind } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
+import { findItemKind, listItemKinds } from '../panelTabs.ts'
 import { useStableHandlers } from '../useStableHandlers.ts'
 import { DeleteProjectDialog } from './DeleteProjectDialog.tsx'
 import { projectKey } from './sidebarRows.ts'
@@ -22,44 +15,18 @@ const ProjectPropertiesDialog = lazyPiece(
   async () => (await import('./ProjectPropertiesDialog.tsx')).ProjectPropertiesDialog,
 )
 
-/** What the rows of projects, plans and checklists do. What fails tells the person why. */
+/** What the lines of projects do. What fails tells the person why. */
 export function useProjectActions({
   toggle,
   openProject: unfold,
 }: Pick<ReturnType<typeof useFolding>, 'toggle' | 'openProject'>) {
   const { t } = i18n
   const workbench = useWorkbench()
-  const { ask, openDialog, openProjectItem } = workbench
-  const openPlan = (projectId: string, planId: string) => openProjectItem({ kind: 'plan', projectId, planId })
-  const openChecklist = (projectId: string, checklistId: string) =>
-    openProjectItem({ kind: 'checklist', projectId, checklistId })
+  const { openDialog, openProjectItem } = workbench
   const rename = (project: ProjectSummary, title: string) =>
     tellFailure(changeProject(project, { title }), t('project.notChanged'))
-  const renameChecklist = (projectId: string, { id }: ChecklistSummary, title: string) =>
-    tellFailure(saveChecklistTitle(projectId, id, title), t('project.notChanged'))
-  const renamePlan = (projectId: string, { id }: ProjectPlan, title: string) =>
-    tellFailure(plansOf(projectId).operations.update(id, { title }), t('project.notChanged'))
-  const askTitle = async (current: string, rename: (title: string) => Promise<void>) => {
-    const title = await ask({
-      title: t('project.renameTitle', { title: current }),
-      initialValue: current,
-      confirmLabel: t('common.save'),
-    })
-    if (title && title !== current) await rename(title)
-  }
-  const askForChecklist = async (projectId: string) => {
-    const title = await ask({
-      title: t('project.newChecklist'),
-      label: t('project.title'),
-      confirmLabel: t('project.createItem'),
-    })
-    if (!title) return
-    const create = async () => openChecklist(projectId, await createChecklist(projectId, title))
-    await tellFailure(create(), t('project.notCreated'))
-  }
-
   return useStableHandlers({
-    open: ({ id }: ProjectSummary) => openProjectItem({ kind: 'project', projectId: id }),
+    open: ({ id }: ProjectSummary) => openProjectItem({ kind: 'project', projectId: id, id }),
     toggle: ({ id }: ProjectSummary) => toggle(projectKey(id)),
     newSession({ id, repoPath }: ProjectSummary) {
       unfold(id)
@@ -77,29 +44,46 @@ export function useProjectActions({
       tellFailure(setProjectArchived(project, isArchived), t('project.notChanged')),
     remove: (project: ProjectSummary) => openDialog(DeleteProjectDialog, { project }),
 
-    newPlan({ id }: ProjectSummary) {
+    /** Makes a new plan, checklist or whatever the entry stands for. */
+    create({ id }: ProjectSummary, { run }: NonNullable<ProjectItemKind['list']>['create']) {
       unfold(id)
-      void createPlan(workbench, id)
+      void run(workbench, id)
     },
-    openPlan: (projectId: string, { id }: ProjectPlan) => openPlan(projectId, id),
-    renamePlan,
-    askPlanTitle: (projectId: string, plan: ProjectPlan) =>
-      askTitle(plan.title, (title) => renamePlan(projectId, plan, title)),
 
-    newChecklist({ id }: ProjectSummary) {
-      unfold(id)
-      void askForChecklist(id)
-    },
-    openChecklist: (projectId: string, { id }: ChecklistSummary) => openChecklist(projectId, id),
-    renameChecklist,
-    askChecklistTitle: (projectId: string, checklist: ChecklistSummary) =>
-      askTitle(checklist.title, (title) => renameChecklist(projectId, checklist, title)),
-
-    reread(projectId: string) {
-      void plansOf(projectId).reload()
-      void checklistsOf(projectId).reload()
+    reread(project: ProjectSummary) {
+      for (const { list } of listItemKinds()) void list.of(project).reload()
     },
   })
 }
 
 export type ProjectActions = ReturnType<typeof useProjectActions>
+
+/** What the lines of a kind do. What fails tells the person why. */
+export function useItemActions(): (kind: string) => ProjectItemActions {
+  const { ask, openProjectItem } = useWorkbench()
+  const [known] = useState(() => new Map<string, ProjectItemActions>())
+  return (kind) => {
+    const actions = known.get(kind) ?? createActions(kind)
+    known.set(kind, actions)
+    return actions
+  }
+
+  function createActions(kind: string): ProjectItemActions {
+    const { t } = i18n
+    const rename = async (projectId: string, id: string, title: string) => {
+      await tellFailure(findItemKind({ kind })!.list!.rename(projectId, id, title), t('project.notChanged'))
+    }
+    return {
+      open: (projectId, id) => openProjectItem({ kind, projectId, id }),
+      rename,
+      async askTitle(projectId, item) {
+        const title = await ask({
+          title: t('project.renameTitle', { title: item.title }),
+          initialValue: item.title,
+          confirmLabel: t('common.save'),
+        })
+        if (title && title !== item.title) await rename(projectId, item.id, title)
+      },
+    }
+  }
+}

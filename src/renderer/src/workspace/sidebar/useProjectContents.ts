@@ -1,10 +1,10 @@
 import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
 import { useEffect, useMemo, useState } from 'react'
-import { checklistsOf, plansOf } from '../../components/projects/index.ts'
 import { Store, useStore } from '../../store/index.ts'
+import { listItemKinds } from '../panelTabs.ts'
 import type { ProjectContents } from './sidebarRows.ts'
 
-const nothingYet: ProjectContents = { plans: [], checklists: [], error: null }
+const nothingYet: ProjectContents = { items: [], error: null }
 
 /** What the open projects hold, by their ids. Only what is open is read and followed. */
 export function useProjectContents(open: readonly ProjectSummary[]): ReadonlyMap<string, ProjectContents> {
@@ -31,19 +31,16 @@ class FollowedProjects {
     }
   }
 
-  #start({ id, repoPath }: ProjectSummary): () => void {
-    const plans = plansOf(id)
-    const checklists = checklistsOf(id)
-    plans.projectPath = repoPath ?? undefined
+  #start(project: ProjectSummary): () => void {
+    const readings = listItemKinds().map(({ kind, list }) => ({ kind, reading: list.of(project) }))
     const update = () => {
       const contents: ProjectContents = {
-        plans: plans.current ?? nothingYet.plans,
-        checklists: checklists.current ?? nothingYet.checklists,
-        error: plans.failure ?? checklists.failure,
+        items: readings.flatMap(({ kind, reading }) => (reading.current ?? []).map((item) => ({ kind, item }))),
+        error: readings.map(({ reading }) => reading.failure).find((failure) => failure !== null) ?? null,
       }
-      this.contents.set(new Map(this.contents.getState()).set(id, contents))
+      this.contents.set(new Map(this.contents.getState()).set(project.id, contents))
     }
-    const stops = [plans.subscribe(update), checklists.subscribe(update)]
+    const stops = readings.map(({ reading }) => reading.subscribe(update))
     update()
     return () => stops.forEach((stop) => stop())
   }

@@ -1,13 +1,6 @@
 import { Ellipsis } from 'lucide-react'
 import { useLayoutEffect, useRef, useState, type DragEvent, type ReactNode } from 'react'
-import {
-  cn,
-  DropdownMenu,
-  DropdownMenuContent,
-  DropdownMenuTrigger,
-  IconButton,
-  isTouch,
-} from '../../components/ui/index.ts'
+import { cn, DropdownMenu, DropdownMenuContent, DropdownMenuTrigger, IconButton, isTouch } from './index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 
 interface SidebarLineProps {
