@@ -26,7 +26,7 @@ export async function bench(): Promise<Measurement[]> {
     await git('init')
     await git('add', '.')
     await git('-c', 'user.name=A', '-c', 'user.email=a@b.example', 'commit', '--quiet', '--message=First')
-    const workspace = new WorkspaceHistory({ folder, sessionId: 'session', indexPath: join(root, 'index') })
+    const workspace = new WorkspaceHistory({ folder, sessionId: 'session', root: join(root, 'checkpoints', 'session') })
     const times = await timeByTurns(ROUNDS, {
       status: () => git('status', '--porcelain'),
       async checkpoint(round) {

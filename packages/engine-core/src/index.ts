@@ -25,7 +25,11 @@ export {
   resolveRealPath,
 } from './access/index.ts'
 export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
-export { SessionContinuityOrchestrator, SessionContinuityStore } from './extensions/continuity/index.ts'
+export {
+  attachContinuity,
+  SessionContinuityOrchestrator,
+  SessionContinuityStore,
+} from './extensions/continuity/index.ts'
 export {
   AttachmentStore,
   AttachmentUploads,
@@ -46,7 +50,9 @@ export {
   type GitSetting,
   InMemoryWorkspaceManager,
   INSTALLED_FOLDERS,
+  leaveOutInstalled,
   needsForeignFilters,
+  readExactSettings,
   readFilters,
   runGit,
   snapshotSettings,

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
@@ -244,4 +244,50 @@ test('a session can be deleted while it waits for an approval, without a word in
   expect(await invoke('session:delete', { sessionId })).toMatchObject({ failures: [] })
   expect(logged).toEqual([])
   expect(existsSync(join(dataDir, 'checkpoints', sessionId))).toBe(false)
+})
+
+test('a session of an earlier version keeps line ends, and large files stay as they are', async () => {
+  const { ask, dataDir, git, invoke, project, read, has, server, sessionId, write } = await openWorld()
+  const root = join(dataDir, 'checkpoints', sessionId)
+  write('.gitattributes', '* text=auto\n')
+  for (const name of ['run.bat', 'other.bat']) write(name, 'one\r\ntwo\r\n')
+  git('add', '.')
+  git('commit', '--quiet', '--message=First')
+  const work = [run(': > big; truncate -s 60M grows; truncate -s 70M built; printf "three\\r\\n" >> run.bat'), 'Done.']
+  server.play({ old: [run('touch old.txt; printf "x\\r\\n" >> other.bat'), 'Done.'], work })
+  await ask('old')
+  await invoke('checkpoint:list', { sessionId })
+  // Git has changed the line ends of what earlier versions kept.
+  for (const ref of git('for-each-ref', '--format=%(refname)', 'refs/tarvo').trim().split('\n')) {
+    git('read-tree', '--empty')
+    git('checkout', '--force', ref, '--', '.')
+    git('add', '--renormalize', '.')
+    git('update-ref', ref, git('commit-tree', git('write-tree').trim(), '-m', 'Files').trim())
+  }
+  git('read-tree', 'HEAD')
+  write('run.bat', 'one\r\ntwo\r\n')
+  write('other.bat', 'one\r\ntwo\r\nx\r\n')
+  rmSync(root, { recursive: true })
+  mkdirSync(root)
+  copyFileSync(join(project, '.git/index'), join(root, 'index'))
+  write('old.txt', '')
+
+  for (const [name, size] of [
+    ['big', 60],
+    ['grows', 40],
+  ] as const) {
+    write(name, '')
+    truncateSync(join(project, name), size * 2 ** 20)
+  }
+  await ask('work')
+  const report = { filesRestored: ['run.bat'], filesTooLarge: ['big', 'built', 'grows'] }
+  expect(await invoke('rewind:apply', { sessionId, checkpointRunCount: 1 })).toMatchObject(report)
+  expect(read('run.bat').toString()).toBe('one\r\ntwo\r\n')
+  expect(['big', 'grows', 'built'].map((name) => read(name).length / 2 ** 20)).toEqual([0, 60, 70])
+
+  expect(await invoke('rewind:apply', { sessionId, checkpointRunCount: 0 })).toMatchObject({
+    filesRestored: ['old.txt', 'other.bat'],
+  })
+  expect([has('old.txt'), has('big')]).toEqual([false, true])
+  expect(read('run.bat').toString()).toBe('one\r\ntwo\r\n')
 })

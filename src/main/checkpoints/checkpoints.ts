@@ -80,10 +80,10 @@ export class Checkpoints {
   async restore(sessionId: string, runCount: number): Promise<void> {
     await this.#atRest(sessionId, async (workspace) => {
       const { history } = await this.#read(sessionId)
-      const { ref } = requireCheckpoint(findCheckpointForRun(history, runCount))
+      const checkpoint = requireCheckpoint(findCheckpointForRun(history, runCount))
       const tree = await workspace.capture()
-      const { leftOut } = await compare(workspace, tree, ref)
-      const target = await this.#keepTarget(workspace, { ref, tree, kept: leftOut })
+      const { spared } = await compare(workspace, tree, checkpoint, history)
+      const target = await this.#keepTarget(workspace, { ref: checkpoint.ref, tree, kept: spared })
       const before = await workspace.keep(tree, `${this.#needs.now()}-before-restore`)
       await replaceFiles(workspace, tree, { before, target })
       await workspace.keep(await workspace.capture(), TURN_END, AGENT_END)
@@ -101,13 +101,13 @@ export class Checkpoints {
   /** Takes back what came after a checkpoint, in the files and in the conversation. */
   async rewind(sessionId: string, runCount: number): Promise<RewindReport> {
     return this.#atRest(sessionId, async (workspace) => {
-      const { report, tree, checkpoint, leftOut } = await this.#prepareRewind(workspace, sessionId, runCount)
+      const { report, tree, checkpoint, spared } = await this.#prepareRewind(workspace, sessionId, runCount)
       requireUnblocked(report)
       if (!checkpoint) return report
       const startedAt = this.#needs.now()
       const before = await workspace.keep(tree, `${startedAt}-before-undo`)
       const { ref, messageId, left = ref } = checkpoint
-      const target = await this.#keepTarget(workspace, { ref, tree, kept: [...leftOut, ...(report.filesKept ?? [])] })
+      const target = await this.#keepTarget(workspace, { ref, tree, kept: [...spared, ...(report.filesKept ?? [])] })
       const plan = { before, target, messageId, left }
       const run = `run:${sessionId}:${checkpoint.runCount}`
       this.#journalOf(sessionId).begin({ sessionId: run, startedAt, phase: 'files', plan })
@@ -136,6 +136,7 @@ export class Checkpoints {
         throw localizedError('El diario de rewind esta corrupto: no se puede retomar', 'checkpoints.damagedJournal')
       }
       const { messages } = await this.#read(sessionId)
+      await workspace.convert([plan.before, plan.target, plan.left ?? []].flat())
       const tree = await workspace.capture()
       const isDirty = await isChangedByOthers(workspace, plan, tree)
       const report: RewindReport = {
@@ -165,7 +166,9 @@ export class Checkpoints {
     const isLatest = runCount >= messages.filter(opensTurn).length
     const checkpoint = isLatest ? undefined : requireCheckpoint(findCheckpointForRun(history, runCount))
     const tree = await workspace.capture()
-    const { files, leftOut } = checkpoint ? await compare(workspace, tree, checkpoint.ref) : { files: [], leftOut: [] }
+    const { files, spared, tooLarge } = checkpoint
+      ? await compare(workspace, tree, checkpoint, history)
+      : { files: [], spared: [], tooLarge: [] }
     const changes =
       checkpoint && files.length > 0 ? await divideChanges(workspace, tree, checkpoint, history) : undefined
     const isKept = (path: string) => changes?.own.has(path) === true && !changes.ofTurns.has(path)
@@ -176,9 +179,10 @@ export class Checkpoints {
       filesRestored: restored,
       ...(kept && { filesKept: kept }),
       ...(shared.length > 0 && { filesShared: shared }),
+      ...(tooLarge.length > 0 && { filesTooLarge: tooLarge }),
       blockedReasons: (await workspace.isAt(TURN_END, tree)) ? [] : ['workspace_dirty'],
     }
-    return { report, tree, checkpoint, leftOut }
+    return { report, tree, checkpoint, spared }
   }
 
   /** A state to go back to, in which some files stay as they are now. */
@@ -243,8 +247,9 @@ export class Checkpoints {
   #enqueue<T>(sessionId: string, work: (workspace: WorkspaceHistory) => Promise<T>): Promise<T> {
     const result = (this.#work.get(sessionId) ?? Promise.resolve()).then(async () => {
       const folder = this.#needs.sessions.resolveFolder(sessionId)
-      const workspace = new WorkspaceHistory({ folder, sessionId, indexPath: join(this.#locate(sessionId), 'index') })
+      const workspace = new WorkspaceHistory({ folder, sessionId, root: this.#locate(sessionId) })
       if (!(await workspace.isAvailable())) throw new NoRepositoryError()
+      await workspace.takeOver(TURN_END, AGENT_END)
       return work(workspace)
     })
     const settled = result.then(doNothing, doNothing)
@@ -275,13 +280,31 @@ function requireCheckpoint(checkpoint: CheckpointEntry | undefined): CheckpointE
   throw localizedError('No checkpoint exists at or before the requested run', 'checkpoints.missing')
 }
 
-/** What differs between the files as they are and a checkpoint, without what that has left out. */
-async function compare(workspace: WorkspaceHistory, tree: string, ref: string) {
+/**
+ * What differs between the files as they are and a checkpoint, without what that has not kept: files that git ignored, and
+ * those that were too large then or since.
+ */
+async function compare(
+  workspace: WorkspaceHistory,
+  tree: string,
+  checkpoint: CheckpointEntry,
+  history: readonly CheckpointEntry[],
+) {
+  const { ref } = checkpoint
+  const since = history.slice(history.indexOf(checkpoint))
+  await workspace.convert(since.flatMap((entry) => [entry.ref, entry.left ?? []].flat()))
   const differences = await workspace.listDifferences(tree, ref)
-  const leftOut = await workspace.listLeftOut(ref, await workspace.listDifferences(ref, tree, { added: true }))
-  const spared = new Set(leftOut)
-  const files = differences.filter((path) => !spared.has(path))
-  return { files, leftOut }
+  const ignored = await workspace.listLeftOut(ref, await workspace.listDifferences(ref, tree, { added: true }))
+  const now = workspace.leftOut
+  const [then = {}, ...later] = await workspace.readLeftOut(since.map((entry) => entry.ref))
+  const large = new Set([then, ...later, now].flatMap((leftOut) => Object.keys(leftOut)))
+  const changed = new Set(differences)
+  const spared = new Set([...ignored, ...differences.filter((path) => large.has(path))])
+  return {
+    files: differences.filter((path) => !spared.has(path)),
+    spared: [...spared],
+    tooLarge: [...large].filter((path) => then[path] !== now[path] || changed.has(path)).toSorted(),
+  }
 }
 
 /** The files that somebody has changed between the turns since a checkpoint, and those that turns have. */

@@ -9,7 +9,7 @@ import { WorkspaceHistory } from './workspaceHistory.ts'
 test('when files cannot be put back, all stay as they are, with what somebody has just saved', async () => {
   const folder = useFolder()
   execFileSync('git', ['init', '--quiet', folder])
-  const workspace = new WorkspaceHistory({ folder, sessionId: 's', indexPath: join(folder, '.git', 'own-index') })
+  const workspace = new WorkspaceHistory({ folder, sessionId: 's', root: join(folder, '.git', 'own') })
   const write = (files: Record<string, string>) =>
     Object.entries(files).forEach(([name, text]) => writeFileSync(join(folder, name), text))
   const read = () =>

@@ -1,24 +1,34 @@
 import { existsSync, statSync } from 'node:fs'
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
-import { captureFiles, copyIndex, GitError, INSTALLED_FOLDERS, runGit, snapshotSettings } from '@loomdesk/engine-core'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { captureFiles, GitError, INSTALLED_FOLDERS, runGit, snapshotSettings } from '@loomdesk/engine-core'
+import { convertState } from './convertedStates.ts'
+import { type Capture, ExactRepository } from './exactRepository.ts'
 
 interface Place {
   /** It may be any folder of a repository. Nothing beside it is read or changed. */
   folder: string
   sessionId: string
-  /** An index of its own, so that the person's stays as it is. */
-  indexPath: string
+  /** Where the session keeps what belongs to its checkpoints. */
+  root: string
 }
+
+/** How the messages of states begin that hold files as they were on the disk. */
+const EXACT = 'Exact files'
+/** The files as they were when an earlier version had kept its last state, both ways. */
+const REFERENCE = { exact: 'reference-exact', converted: 'reference-converted' }
 
 const pathList = ['--pathspec-from-file=-', '--pathspec-file-nul']
 
 /** Keeps states of a session's folder in its repository, beside branches, index and working tree. */
 export class WorkspaceHistory {
   readonly #place: Place
+  readonly #exact: ExactRepository
+  #captured: Capture | undefined
 
   constructor(place: Place) {
     this.#place = place
+    this.#exact = new ExactRepository(place)
   }
 
   /** Whether the folder belongs to a repository, and is not left out there as a whole. */
@@ -38,15 +48,13 @@ export class WorkspaceHistory {
 
   /** Takes the files in as they are now, ignored ones excepted, and answers their tree. */
   async capture(): Promise<string> {
-    const { indexPath } = this.#place
-    const next = `${indexPath}.next`
-    await mkdir(dirname(indexPath), { recursive: true })
-    // Left by a process that was killed.
-    await Promise.all([next, `${next}.lock`].map((path) => rm(path, { force: true })))
-    if (!(await copyIndex(indexPath, next))) await this.#beginIndex(next)
-    const tree = await captureFiles(this.#place.folder, next)
-    await rename(next, indexPath)
-    return tree
+    this.#captured = await this.#exact.capture()
+    return this.#captured.tree
+  }
+
+  /** What the last capture has left out because it was too large. */
+  get leftOut(): Capture['leftOut'] {
+    return this.#captured?.leftOut ?? {}
   }
 
   /**
@@ -54,10 +62,48 @@ export class WorkspaceHistory {
    * the names.
    */
   async keep(tree: string, ...names: readonly [string, ...string[]]): Promise<string> {
-    const commit = await this.#git(['commit-tree', tree, '-m', `Files of session ${this.#place.sessionId}`])
+    const leftOut = tree === this.#captured?.tree ? this.leftOut : {}
+    const input = `${EXACT} of session ${this.#place.sessionId}\n\n${JSON.stringify(leftOut)}\n`
+    const commit = await this.#git(['commit-tree', tree, '-F', '-'], { input })
     const updates = names.map((name) => `update ${this.#nameRef(name)} ${commit.trim()}\n`)
     await this.#git(['update-ref', '--stdin'], { input: updates.join('') })
     return this.#nameRef(names[0])
+  }
+
+  /** Prepares for states that an earlier version has kept, with line ends that git has changed. */
+  async takeOver(...names: readonly string[]): Promise<void> {
+    const index = join(this.#place.root, 'index')
+    if (!existsSync(index)) return
+    await this.keep(await this.capture(), REFERENCE.exact)
+    const converted = await captureFiles(this.#place.folder, index, Object.keys(this.leftOut))
+    await this.keep(converted, REFERENCE.converted)
+    await this.convert(names.map((name) => this.#nameRef(name)))
+    await rm(index, { force: true })
+  }
+
+  /** Lets states hold the files as they were on the disk, where an earlier version has kept them. */
+  async convert(refs: readonly string[]): Promise<void> {
+    const states = await this.#listStates('subject')
+    const converted = this.#nameRef(REFERENCE.converted)
+    const { folder, root } = this.#place
+    const needs = { folder, exact: this.#exact, index: join(root, 'converted') }
+    for (const ref of new Set(refs)) {
+      if (!states.has(converted) || states.get(ref)?.startsWith(EXACT) !== false) continue
+      const exact = await this.#findTree(this.#nameRef(REFERENCE.exact))
+      await this.keep(await convertState(needs, ref, { exact, converted }), ref.slice(this.#nameRef('').length))
+    }
+  }
+
+  /** What states have left out because it was too large, in their order. */
+  async readLeftOut(refs: readonly string[]): Promise<Capture['leftOut'][]> {
+    const states = await this.#listStates('body')
+    return refs.map((ref) => JSON.parse(states.get(ref) || '{}'))
+  }
+
+  /** The first line of the message of each state, or the one behind it. */
+  async #listStates(part: 'subject' | 'body'): Promise<Map<string, string>> {
+    const list = await this.#git(['for-each-ref', `--format=%(refname) %(contents:${part})`, this.#nameRef('')])
+    return new Map(Array.from(list.matchAll(/^(refs\S+) (.*)$/gm), ([, ref = '', text = '']) => [ref, text]))
   }
 
   /** By what git knows the state that is kept under a name, if there is one. */
@@ -78,7 +124,7 @@ export class WorkspaceHistory {
    */
   async listLeftOut(state: string, paths: readonly string[]): Promise<string[]> {
     if (paths.length === 0) return []
-    const index = `${this.#place.indexPath}.rules`
+    const index = `${this.#exact.indexPath}.rules`
     const rules = `${index}.files`
     const clear = () =>
       Promise.all([index, `${index}.lock`, rules].map((path) => rm(path, { recursive: true, force: true })))
@@ -106,7 +152,7 @@ export class WorkspaceHistory {
 
   /** Answers the tree of a state in which some of the paths are as in another one. */
   async mix(state: string, other: string, paths: readonly string[]): Promise<string> {
-    const index = `${this.#place.indexPath}.mixed`
+    const index = `${this.#exact.indexPath}.mixed`
     await Promise.all([index, `${index}.lock`].map((path) => rm(path, { force: true })))
     await this.#git(['read-tree', state], { index })
     await this.#git(['--literal-pathspecs', 'restore', `--source=${other}`, '--staged', ...pathList], {
@@ -132,33 +178,16 @@ export class WorkspaceHistory {
 
   /** Changes the files that differ between what `capture` has just answered and another state, and no others. */
   async restore(from: string, to: string): Promise<void> {
-    const { indexPath } = this.#place
-    await rm(`${indexPath}.lock`, { force: true })
-    await this.#git(['read-tree', '-m', '-u', from, to], { index: indexPath })
+    await this.#exact.restore(from, await this.#findTree(to))
   }
 
   /** The same for some of the paths, whatever has become of them since. */
   async restorePaths(to: string, paths: readonly string[]): Promise<void> {
-    if (paths.length === 0) return
-    const options = { index: this.#place.indexPath, input: paths.join('\0') }
-    await this.#git(
-      ['--literal-pathspecs', 'restore', `--source=${to}`, '--staged', '--worktree', ...pathList],
-      options,
-    )
+    if (paths.length > 0) await this.#exact.restorePaths(await this.#findTree(to), paths)
   }
 
-  /** The repository's own index knows most files already. Of those beside the folder, nothing is taken over. */
-  async #beginIndex(path: string): Promise<void> {
-    const { folder } = this.#place
-    const [index = '', prefix = ''] = (await this.#git(['rev-parse', '--git-path', 'index', '--show-prefix'])).split(
-      '\n',
-    )
-    const isCopied = await copyIndex(resolve(folder, index), path)
-    if (isCopied && prefix !== '') {
-      await this.#git(['rm', '-r', '-f', '--quiet', '--cached', '--ignore-unmatch', '--', ':/', ':(exclude).'], {
-        index: path,
-      })
-    }
+  async #findTree(state: string): Promise<string> {
+    return (await this.#git(['rev-parse', '--verify', `${state}^{tree}`])).trim()
   }
 
   #nameRef(name: string): string {

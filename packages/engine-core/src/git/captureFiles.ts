@@ -22,10 +22,14 @@ export const INSTALLED_FOLDERS: readonly string[] = ['node_modules', '.venv', 'v
 const harmlessFault =
   /does not have a commit checked out$|: (?:Permission denied|No such file or directory)$|^error: unable to index file/
 
-/** Takes the files of a folder into an index as they are now, ignored ones excepted, and answers their tree. */
-export async function captureFiles(folder: string, index: string): Promise<string> {
+/**
+ * Takes the files of a folder into an index as git would commit them now, ignored ones excepted, and answers their tree. Some
+ * may stay as the index has them.
+ */
+export async function captureFiles(folder: string, index: string, except: readonly string[] = []): Promise<string> {
   const options = { index, settings: snapshotSettings }
-  const add = ['add', '--all', '--ignore-errors', '--', '.', ...leaveOutInstalled(folder)]
+  const leftOut = [...leaveOutInstalled(folder), ...except.map((path) => `:(exclude,literal)${path}`)]
+  const add = ['add', '--all', '--ignore-errors', '--', '.', ...leftOut]
   await runGit(folder, add, options).catch((error: unknown) => {
     if (!(error instanceof GitError) || error.exitCode !== 1) throw error
     const faults = error.message.split('\n').filter((line) => /^(?:error|fatal):/.test(line))
@@ -35,7 +39,7 @@ export async function captureFiles(folder: string, index: string): Promise<strin
 }
 
 /** A new project has no ignore file yet, and an agent would wait until thousands of installed files are kept. */
-function leaveOutInstalled(folder: string): string[] {
+export function leaveOutInstalled(folder: string): string[] {
   if (existsSync(join(folder, '.gitignore'))) return []
   return INSTALLED_FOLDERS.map((name) => `:(exclude,glob)**/${name}/**`)
 }

@@ -26,7 +26,7 @@ export async function readFilters(cwd: string, options: Reading = {}): Promise<G
   const filters = settings.flatMap((one) => one.filters)
   return [
     ...filters.map(({ name, own }): GitSetting => {
-      return [name, own ?? harmless.get(name) ?? (name.endsWith('.required') ? 'false' : '')]
+      return [name, own ?? harmless.get(name) ?? withoutFilter(name)]
     }),
     ...(settings.some((one) => one.hasTransport) ? withoutTransport : []),
   ]
@@ -40,6 +40,26 @@ export async function needsForeignFilters(cwd: string): Promise<boolean> {
   const { filters } = await readForeignSettings(cwd)
   return filters.some(({ name, value, own }) => /\.(smudge|process)$/.test(name) && value !== 'cat' && value !== own)
 }
+
+/**
+ * Answers the settings with which a git directory of its own takes the files of a repository in as they are. Only Git LFS
+ * stays at work, since its files are too large to be kept in a repository.
+ */
+export async function readExactSettings(cwd: string): Promise<GitSetting[]> {
+  const all = await listSettings(cwd, `${filterNames}|${placeNames}`)
+  const { filters = [], others = [] } = Object.groupBy(all, ({ name }) =>
+    name.startsWith('filter.') ? 'filters' : 'others',
+  )
+  const { lfs = [], other = [] } = divideFilters(new Map(filters.map(({ name, value }) => [name, value])))
+  return [
+    ...others.map(({ name, value }): GitSetting => [name, value]),
+    ...lfs.flat(),
+    ...other.flat().map(([name]): GitSetting => [name, withoutFilter(name)]),
+    ...withoutTransport,
+  ]
+}
+
+const withoutFilter = (name: string) => (name.endsWith('.required') ? 'false' : '')
 
 /** At any depth. What `.gitmodules` names does not count, as git goes by the index. */
 async function listRepositoriesWithin(
@@ -92,6 +112,11 @@ const LFS_FILTER = /^git-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %
 /** What people set in one repository to be known to a server by another key. */
 const KNOWN_TRANSPORT = /^(?:[\w-]*|ssh(?: -i [\w~/.-]+| -o ?IdentitiesOnly=yes)*)$/
 
+const filterNames = String.raw`filter\..*\.(clean|smudge|process|required)`
+const transportNames = String.raw`core\.(sshcommand|gitproxy|askpass|alternaterefscommand)|credential\.(.*\.)?helper|remote\..*\.(uploadpack|vcs)|protocol\.(.*\.)?allow`
+/** How the file system of a folder works, and what else tells which files count. */
+const placeNames = String.raw`core\.(filemode|ignorecase|symlinks|precomposeunicode|longpaths|trustctime|checkstat|excludesfile)|lfs\.storage|remote\..*\.promisor`
+
 const withoutTransport = ['ext', 'file', 'git', 'http', 'https', 'ssh'].map((name): GitSetting => {
   return [`protocol.${name}.allow`, 'never']
 })
@@ -103,31 +128,41 @@ async function readForeignSettings(
   const isPartial = mayHaveSettings(cwd, /promisor|partialclone/i)
   const hasFilters = readsFiles && mayHaveSettings(cwd, /filter/i)
   if (!isPartial && !hasFilters) return { filters: [], lfs: [], hasTransport: false }
-  const pattern = String.raw`^(filter\..*\.(clean|smudge|process|required)|core\.(sshcommand|gitproxy|askpass|alternaterefscommand)|credential\.(.*\.)?helper|remote\..*\.(uploadpack|vcs)|protocol\.(.*\.)?allow)$`
-  const list = ['config', '--null', '--show-scope', '--get-regexp', pattern]
+  const own = new Map<string, string>()
+  const foreign = new Map<string, string>()
+  let hasTransport = false
+  for (const { scope, name, value } of await listSettings(cwd, `${filterNames}|${transportNames}`, signal)) {
+    const isForeign = scope === 'local' || scope === 'worktree'
+    if (name.startsWith('filter.')) (isForeign ? foreign : own).set(name, value)
+    else if (isForeign && isPartial) hasTransport ||= name.startsWith('protocol.') || !KNOWN_TRANSPORT.test(value)
+  }
+  const { lfs = [], other = [] } = divideFilters(foreign)
+  return {
+    filters: other.flat().map(([name, value]) => ({ name, value, own: own.get(name) })),
+    lfs: lfs.flat(),
+    hasTransport,
+  }
+}
+
+/** Filters by what they are, with all settings of each. */
+function divideFilters(settings: ReadonlyMap<string, string>) {
+  const drivers = Map.groupBy(settings, ([name]) => name.slice(0, name.lastIndexOf('.')))
+  return Object.groupBy(drivers.values(), (driver) =>
+    driver.every(([name, value]) => name.endsWith('.required') || LFS_FILTER.test(value)) ? 'lfs' : 'other',
+  )
+}
+
+/** The later ones count more. */
+async function listSettings(cwd: string, names: string, signal?: AbortSignal) {
+  const list = ['config', '--null', '--show-scope', '--get-regexp', `^(${names})$`]
   const { stdout } = await startGit(cwd, list, { signal }).catch((error: unknown) => {
     // There are none.
     if (error instanceof GitError && error.exitCode === 1) return { stdout: '' }
     throw error
   })
   const fields = stdout.split('\0')
-  const own = new Map<string, string>()
-  const foreign = new Map<string, string>()
-  let hasTransport = false
-  for (let at = 0; at + 1 < fields.length; at += 2) {
-    const [name = '', ...lines] = (fields[at + 1] ?? '').split('\n')
-    const value = lines.join('\n')
-    const isForeign = fields[at] === 'local' || fields[at] === 'worktree'
-    if (name.startsWith('filter.')) (isForeign ? foreign : own).set(name, value)
-    else if (isForeign && isPartial) hasTransport ||= name.startsWith('protocol.') || !KNOWN_TRANSPORT.test(value)
-  }
-  const drivers = Map.groupBy(foreign, ([name]) => name.slice(0, name.lastIndexOf('.')))
-  const { lfs = [], other = [] } = Object.groupBy(drivers.values(), (settings) =>
-    settings.every(([name, value]) => name.endsWith('.required') || LFS_FILTER.test(value)) ? 'lfs' : 'other',
-  )
-  return {
-    filters: other.flat().map(([name, value]) => ({ name, value, own: own.get(name) })),
-    lfs: lfs.flat(),
-    hasTransport,
-  }
+  return Array.from({ length: Math.floor(fields.length / 2) }, (_, index) => {
+    const [name = '', ...value] = (fields[2 * index + 1] ?? '').split('\n')
+    return { scope: fields[2 * index], name, value: value.join('\n') }
+  })
 }

@@ -1,6 +1,6 @@
-export { captureFiles, INSTALLED_FOLDERS, snapshotSettings } from './captureFiles.ts'
+export { captureFiles, INSTALLED_FOLDERS, leaveOutInstalled, snapshotSettings } from './captureFiles.ts'
 export { copyIndex } from './copyIndex.ts'
-export { needsForeignFilters, readFilters } from './foreignSettings.ts'
+export { needsForeignFilters, readExactSettings, readFilters } from './foreignSettings.ts'
 export { addGitSettings, type GitSetting, onlyRealRepositories } from './gitSettings.ts'
 export { runGit } from './runGit.ts'
 export { GitError, type GitRun } from './startGit.ts'

@@ -6,6 +6,8 @@ import { addGitSettings, type GitSetting, onlyRealRepositories } from './gitSett
 const MAX_OUTPUT_BYTES = 50 * 1024 * 1024
 
 export interface GitRun {
+  /** Works with a git directory of its own, in which the repository's settings and attributes do not count. */
+  repository?: { directory: string; workTree: string; objects: string }
   /** Works with this index file instead of the repository's own. */
   index?: string
   /** For its standard input. */
@@ -37,7 +39,7 @@ export class GitError extends Error {
 
 /** Runs git in a folder, with the programs that the settings of its repository name, except for hooks and file monitors. */
 export function startGit(cwd: string, args: readonly string[], options: GitRun) {
-  const { index, input = '', settings = [], asPerson = false, firstBytes, signal } = options
+  const { repository, index, input = '', settings = [], asPerson = false, firstBytes, signal } = options
   const own: GitSetting[] = [onlyRealRepositories, ['core.fsmonitor', 'false']]
   if (!asPerson) own.push(['core.hooksPath', '/dev/null'])
   const env: NodeJS.ProcessEnv = {
@@ -46,6 +48,11 @@ export function startGit(cwd: string, args: readonly string[], options: GitRun) 
     GIT_OPTIONAL_LOCKS: '0',
     // Nobody would see the question for a password.
     GIT_TERMINAL_PROMPT: '0',
+    ...(repository && {
+      GIT_DIR: repository.directory,
+      GIT_WORK_TREE: repository.workTree,
+      GIT_OBJECT_DIRECTORY: repository.objects,
+    }),
     ...(index !== undefined && { GIT_INDEX_FILE: index }),
   }
   // By its path, since Windows would look in the current folder first.
