@@ -1,17 +1,18 @@
 import { getLatestPromptCacheDiagnostic, getPromptCacheMetrics } from '@loomdesk/engine-llms'
+import { NewerFileError } from '@loomdesk/engine-shared/storage'
 import type { EstimatedTotals, MonthTotals, ProviderUsage, UsageOverview, UsageReport } from '@loomdesk/ipc/areas/usage'
 import { sumTokenUsage } from '../../shared/tokenUsage.ts'
 import { costApplies, type ProviderRecord, type ProviderStore } from '../providers/index.ts'
+import type { ServiceBase } from '../service/index.ts'
 import { billingOf } from './billingOf.ts'
 import type { MetricsStore } from './metricsStore.ts'
 import { monthOf, sumByModel, sumByProvider } from './monthTotals.ts'
 import type { UsageLimits } from './usageLimits.ts'
 
-interface Needs {
+interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
   metrics: MetricsStore
   limits: UsageLimits
   providers: Pick<ProviderStore, 'getServiceId' | 'listProviders'>
-  now(): number
 }
 
 /** What interfaces show of the month, and of the limits of one account. */
@@ -67,8 +68,15 @@ export class UsageViews {
 
   async #readMonth() {
     const month = monthOf(this.#needs.now())
-    const { metrics } = this.#needs
-    return { month, metricsEnabled: metrics.isEnabled, buckets: await metrics.readMonth(month) }
+    const { metrics, log } = this.#needs
+    try {
+      return { month, metricsEnabled: metrics.isEnabled, buckets: await metrics.readMonth(month) }
+    } catch (error) {
+      if (!(error instanceof NewerFileError)) throw error
+      // The history tells the person why. Their limits show all the same.
+      log.warn({ err: error }, 'Nothing is recorded for now')
+      return { month, metricsEnabled: false, buckets: [] }
+    }
   }
 
   #findLimits(id: string) {
