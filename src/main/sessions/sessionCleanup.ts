@@ -56,6 +56,10 @@ export class SessionCleanup {
         await removal.remove(targets)
         deleted.push(removal.name)
       } catch (error) {
+        this.#needs.log.warn(
+          { err: error, sessionId: target.sessionId, resource: removal.name },
+          'A session has left something',
+        )
         failures.push({ resource: removal.name, error: formatError(error) })
       }
     }

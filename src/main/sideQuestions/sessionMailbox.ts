@@ -1,9 +1,9 @@
 import { join } from 'node:path'
-import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { StoredFile } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 
-const MailboxMessage = z.object({
+const MailboxMessage = z.looseObject({
   id: z.string(),
   sourceSessionId: z.string(),
   targetSessionId: z.string(),
@@ -15,18 +15,19 @@ const MailboxMessage = z.object({
 })
 type MailboxMessage = z.infer<typeof MailboxMessage>
 
-const MailboxFile = z.object({ messages: z.array(z.unknown()) })
-type MailboxFile = z.infer<typeof MailboxFile>
+const MailboxFile = z.looseObject({ messages: z.array(MailboxMessage) })
 
 /** What sessions have sent to each other, in `session-mailbox.json`. */
 export class SessionMailbox {
-  readonly #path: string
-  readonly #log: ServiceBase['log']
+  readonly #file: StoredFile<z.infer<typeof MailboxFile>>
   readonly #now: () => number
 
   constructor({ dataDir, log, now }: Pick<ServiceBase, 'dataDir' | 'log' | 'now'>) {
-    this.#path = join(dataDir, 'session-mailbox.json')
-    this.#log = log
+    this.#file = new StoredFile(join(dataDir, 'session-mailbox.json'), {
+      schema: MailboxFile,
+      empty: { messages: [] },
+      onDamage: (damage) => log.error(damage, 'What sessions have sent to each other is damaged'),
+    })
     this.#now = now
   }
 
@@ -41,7 +42,7 @@ export class SessionMailbox {
 
   /** What has come for a session, oldest first. */
   list(sessionId: string): MailboxMessage[] {
-    return this.#read().filter(({ targetSessionId }) => targetSessionId === sessionId)
+    return this.#file.read().messages.filter(({ targetSessionId }) => targetSessionId === sessionId)
   }
 
   removeSession(sessionId: string): Promise<void> {
@@ -49,15 +50,6 @@ export class SessionMailbox {
   }
 
   async #change(change: (messages: MailboxMessage[]) => MailboxMessage[]): Promise<void> {
-    await withFileLock(this.#path, () => writeJsonAtomic(this.#path, { messages: change(this.#read()) }))
-  }
-
-  #read(): MailboxMessage[] {
-    const { messages } = readJsonFile<MailboxFile>(this.#path, {
-      fallback: { messages: [] },
-      validate: (value): value is MailboxFile => MailboxFile.safeParse(value).success,
-      onCorrupt: (corruption) => this.#log.error(corruption, 'What sessions have sent to each other is unreadable'),
-    })
-    return messages.flatMap((message) => MailboxMessage.safeParse(message).data ?? [])
+    await this.#file.change((file) => ({ ...file, messages: change(file.messages) }))
   }
 }
