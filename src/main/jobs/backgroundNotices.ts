@@ -2,7 +2,6 @@ import { AsyncLocalStorage } from 'node:async_hooks'
 import type { ApplicationPrompt } from '@loomdesk/engine-core'
 import { LONGEST_DELAY_MS, type ProviderMessage } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
-import { BACKGROUND_RESULTS_FOOTER, BACKGROUND_RESULTS_HEADER } from '../../shared/internalUserNotes.ts'
 import type { ServiceBase } from '../service/index.ts'
 import {
   type BackgroundNotice,
@@ -52,6 +51,7 @@ export class BackgroundNotices {
     turnOrder: 1,
     readNotes: (sessionId: string) => this.#readNotes(sessionId),
     onTurnAtRest: (sessionId: string, turn: TurnStamp) => this.#followTurnEnd(sessionId, turn),
+    onTurnRefused: (sessionId: string) => this.#tryLater(sessionId),
     dispose: () => this.#dispose(),
   } satisfies SessionModule
   readonly #needs: Needs
@@ -111,7 +111,8 @@ export class BackgroundNotices {
     const notices = unheard.slice(0, MAX_NOTICES)
     if (notices.length === 0) return undefined
     return {
-      text: `${BACKGROUND_RESULTS_HEADER}\n${joinNews(notices)}\n${BACKGROUND_RESULTS_FOOTER}\n\n`,
+      text: joinNews(notices),
+      form: 'backgroundResults',
       confirm: () => this.markSent(sessionId, notices.map(getEventId)),
     }
   }

@@ -1,15 +1,27 @@
 import type { PlanGoal, PlanItem } from '@loomdesk/ipc/areas/plan'
-import { isWork } from '../../shared/plans/planGraph.ts'
+import { isOpen, isWork } from '../../shared/plans/planGraph.ts'
 
-/** Whether a plan has reached its goal: all of its tasks are done, and there are some. Dropped ones do not count. */
-export function judgeGoal(items: readonly PlanItem[]): Required<Pick<PlanGoal, 'verdict' | 'reason' | 'evidenceIds'>> {
-  const tasks = items.filter((item) => isWork(item) && item.status !== 'dropped')
-  const open = tasks.filter(({ status }) => status !== 'done')
-  if (tasks.length === 0) return { verdict: 'not_met', reason: 'The plan has no tasks yet.', evidenceIds: [] }
+/** Whether a plan has reached its goal: all of its tasks are done, and some of them for this goal. Dropped ones do not count. */
+export function judgeGoal(
+  items: readonly PlanItem[],
+  { doneBefore = [] }: PlanGoal,
+): Required<Pick<PlanGoal, 'verdict' | 'reason' | 'evidenceIds'>> {
+  const tasks = items.filter(isWork)
+  const open = tasks.filter(isOpen)
   if (open.length > 0) {
     return { verdict: 'not_met', reason: `${open.length} task(s) are not done.`, evidenceIds: cite(open) }
   }
-  return { verdict: 'met', reason: 'All tasks are done.', evidenceIds: cite(tasks) }
+  const earlier = new Map(doneBefore.map(({ id, completedAt }) => [id, completedAt]))
+  const done = tasks.filter(
+    ({ id, status, completedAt }) => status === 'done' && !(earlier.has(id) && earlier.get(id) === completedAt),
+  )
+  if (done.length === 0) return { verdict: 'not_met', reason: 'The plan has no tasks for it yet.', evidenceIds: [] }
+  return { verdict: 'met', reason: 'All tasks are done.', evidenceIds: cite(done) }
+}
+
+/** Whether there is a goal, and nothing in the plan that could still lead to it. */
+export function isUnplanned(goal: PlanGoal | undefined, items: readonly PlanItem[]): boolean {
+  return goal !== undefined && !items.some((item) => isWork(item) && isOpen(item))
 }
 
 function cite(items: readonly PlanItem[]): string[] {

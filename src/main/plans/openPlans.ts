@@ -1,4 +1,4 @@
-import { planChannels, type PlanEdit, type PlanState } from '@loomdesk/ipc/areas/plan'
+import { planChannels, type PlanEdit } from '@loomdesk/ipc/areas/plan'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { PermissionGate } from '../permissions/index.ts'
@@ -9,18 +9,18 @@ import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { PlanContinuation, readAuto } from './planContinuation.ts'
 import { reopenTasks } from './planHistory.ts'
 import { createPlanModeTools } from './planMode.ts'
+import { PlanNotes } from './planNotes.ts'
 import { PlanStore, type PlanStoreNeeds } from './planStore.ts'
 import { createPlanTools } from './planTools.ts'
 import { PlanViews } from './planViews.ts'
 import { PlanWork } from './planWork.ts'
-import { renderPlanForModel } from './renderPlan.ts'
 import type { SharedPlan, SharedPlans } from './sharedPlans.ts'
 import { validateAttachmentOps } from './validateAttachments.ts'
 
 interface Needs extends ServiceBase {
   sessions: Pick<
     SessionManager,
-    'activity' | 'changes' | 'delivery' | 'engines' | 'resolveFolder' | 'startup' | 'store'
+    'activity' | 'changes' | 'delivery' | 'engine' | 'engines' | 'resolveFolder' | 'startup' | 'store' | 'turnLog'
   >
   providers: Pick<ProviderStore, 'connect' | 'resolveModelCapabilities'>
   permissions: Pick<PermissionGate, 'requirePermission'>
@@ -37,9 +37,6 @@ interface PlanRequest {
   projectId?: string | undefined
 }
 
-/** In the session's metadata: the revision that a person has made and the agent has not heard of. */
-const EDITED_PLAN = 'editedPlanRevision'
-
 /** Opens the plans that agents and people keep together. */
 export function openPlans(needs: Needs) {
   const { sessions, permissions, onEvent } = needs
@@ -52,7 +49,9 @@ export function openPlans(needs: Needs) {
     ...needs,
     keepChange: async (key, revision, before) => needs.getSharedPlans?.().keepChange(key, revision, before),
   })
-  const views = new PlanViews({ ...needs, store, readAuto: (sessionId) => readAuto(sessions, sessionId) })
+  const own = { ...needs, store, readAuto: (sessionId: string) => readAuto(sessions, sessionId) }
+  const views = new PlanViews(own)
+  const notes = new PlanNotes({ ...own, views })
   const continuation = new PlanContinuation({ ...needs, store, views })
   const work = new PlanWork({ ...needs, store, views })
   const hasNews = (sessionId: string) =>
@@ -92,9 +91,7 @@ export function openPlans(needs: Needs) {
   /** Lets the agents know that work on the plan. */
   const followEdit = (sessionId: string) => {
     const { currentRevision } = store.getPlan(views.getKey(sessionId))
-    for (const id of views.listSessions(sessionId)) {
-      sessions.store.setSessionMetadata(id, { [EDITED_PLAN]: currentRevision })
-    }
+    for (const id of views.listSessions(sessionId)) notes.markEdited(id, currentRevision)
     return views.announce(sessionId)
   }
 
@@ -108,18 +105,9 @@ export function openPlans(needs: Needs) {
       })
       return { ...family, tools: [...family.tools, ...createPlanModeTools({ ...needs, store, views })] }
     },
-    readNotes(sessionId) {
+    readNotes(sessionId, isFromPerson) {
       work.followTurnBegin(sessionId)
-      const readRevision = () => sessions.store.rawRecord(sessionId)?.metadata?.[EDITED_PLAN]
-      const revision = readRevision()
-      if (revision === undefined) return undefined
-      return {
-        text: describeEdit(store.getPlan(views.getKey(sessionId))),
-        confirm() {
-          // Meanwhile, the person may have changed it again.
-          if (readRevision() === revision) sessions.store.setSessionMetadata(sessionId, { [EDITED_PLAN]: undefined })
-        },
-      }
+      return notes.read(sessionId, isFromPerson)
     },
     async aroundSend({ sessionId, label }, deliver) {
       await deliver()
@@ -139,9 +127,13 @@ export function openPlans(needs: Needs) {
       work.followEdit(sessionId, reopened)
       views.announceSoon(sessionId)
     },
-    onEngineReleased: (sessionId) => work.forget(sessionId),
+    onEngineReleased(sessionId) {
+      work.forget(sessionId)
+      notes.forget(sessionId)
+    },
     onTurnCut: (sessionId) => continuation.endStop(sessionId),
     onTurnAtRest: (sessionId, turn) => continuation.followTurnEnd(sessionId, turn),
+    onTurnRefused: (sessionId, error) => continuation.fail(sessionId, error),
     close(sessionId, reason) {
       // Whoever has written since the stop has a turn by now, whose jobs the agent has to hear of.
       if (reason === 'deleted' || sessions.activity.hasTurn(sessionId) || !sessions.store.rawRecord(sessionId)) return
@@ -212,15 +204,4 @@ export function openPlans(needs: Needs) {
       views.dispose()
     },
   }
-}
-
-function describeEdit(plan: PlanState): string {
-  return [
-    '--- System note: the user edited the plan ---',
-    'The user changed the shared Diva Dudevuv plan from the UI since your last turn.',
-    'Align your work with this current plan state (use `plan_update` to reflect further changes):',
-    '',
-    renderPlanForModel(plan),
-    '--- End system note ---\n\n',
-  ].join('\n')
 }

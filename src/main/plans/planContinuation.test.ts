@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PlanEdit } from '@loomdesk/ipc/areas/plan'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
@@ -19,14 +19,13 @@ const add = (id: string, fields: Partial<PlanEdit> = {}): PlanEdit => ({
 })
 const ready = (id: string) => `- ${id} (pending): [ready] ${id.toUpperCase()}`
 
+const untilGo = 'until [ -e go ]; do sleep 0.02; done'
+
 test('after a restart, tasks are worked off in their order, and what a person writes meanwhile goes first', async () => {
   const { create, invoke, server, project, readTexts, restart } = await openAgentWorld()
   server.play({
     plan: [[update(add('b', { dependsOn: ['a'] }), add('a'))], 'Planned.'],
-    [ready('a')]: [
-      [{ call: 'run_commands', input: { commands: ['until [ -e go ]; do sleep 0.02; done'] } }],
-      'A ends.',
-    ],
+    [ready('a')]: [[{ call: 'run_commands', input: { commands: [untilGo] } }], 'A ends.'],
     hello: [[update({ id: 'a', status: 'done' })], 'Hello.'],
     [ready('b')]: [[update({ id: 'b', status: 'done' })], 'B is done.'],
   })
@@ -107,12 +106,88 @@ test.each<[string, PlanEdit[], { maxCycles?: number; goal?: string }, number]>([
   const done = reason === 'max_cycles' ? [[update({ id: 'a', status: 'done' })]] : []
   server.play({ [ready('b')]: [...done, 'I have looked.'], '*': ['I have looked.'] })
   const sessionId = await create()
-  await invoke('session:planUserEdit', { sessionId, ops })
   if (goal) await invoke('session:planGoalCommand', { sessionId, action: 'start', condition: goal })
+  await invoke('session:planUserEdit', { sessionId, ops })
   await invoke('session:planSetAuto', { sessionId, mode: 'auto', ...(maxCycles && { maxCycles }) })
   const readAuto = async () => (await invoke('session:planGet', { sessionId })).auto
   await expect.poll(readAuto).toMatchObject({ mode: 'semi', lastStopReason: reason, cycle })
   expect(asked()).toHaveLength(cycle + done.length)
+})
+
+test('a second goal is reached by tasks of its own, or by one that is done again, and its agent is asked for them once', async () => {
+  const { create, invoke, server, asked } = await openAgentWorld()
+  server.play({ '*': ['I have looked.'] })
+  const sessionId = await create()
+  const edit = (op: PlanEdit) => invoke('session:planUserEdit', { sessionId, ops: [op] })
+  const readAuto = async () => (await invoke('session:planGet', { sessionId })).auto
+  await edit(add('a', { status: 'done' }))
+  await invoke('session:planGoalCommand', { sessionId, action: 'start', condition: 'All is well' })
+  await invoke('session:planGoalCommand', { sessionId, action: 'edit', condition: 'All is very well' })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect.poll(readAuto).toMatchObject({ mode: 'semi', lastStopReason: 'no_progress', cycle: 1 })
+  expect(JSON.stringify(asked().at(-1)?.body)).toContain('Persistent goal: All is very well')
+
+  await edit({ op: 'update', id: 'a', status: 'pending' })
+  await edit({ op: 'update', id: 'a', status: 'done' })
+  await invoke('session:planGoalCommand', { sessionId, action: 'resume' })
+  await expect.poll(readAuto).toMatchObject({ lastStopReason: 'goal_met', goal: { evidenceIds: ['task:a'] } })
+  expect(asked()).toHaveLength(1)
+})
+
+test('a limit of tokens holds also when people have the agent go on by itself again', async () => {
+  const { create, invoke, server, asked } = await openAgentWorld()
+  server.play({ [ready('a')]: [[update({ id: 'a', status: 'done' })], 'A is done.'] })
+  const sessionId = await create()
+  await invoke('session:planUserEdit', { sessionId, ops: [add('a'), add('b', { dependsOn: ['a'] })] })
+  const readAuto = async () => (await invoke('session:planGet', { sessionId })).auto
+  for (const maxTokens of [1, 2]) {
+    await invoke('session:planSetAuto', { sessionId, mode: 'auto', maxTokens })
+    await expect.poll(readAuto).toMatchObject({ mode: 'semi', lastStopReason: 'budget', maxTokens })
+  }
+  expect(asked()).toHaveLength(2)
+})
+
+test('an agent that goes on by itself leaves tasks alone whose pictures it cannot see, and says so at the end', async () => {
+  const { create, invoke, server, asked } = await openAgentWorld()
+  server.play({ [ready('b')]: [[update({ id: 'b', status: 'done' })], 'B is done.'] })
+  const sessionId = await create()
+  const images = ['data:image/png;base64,AAAA']
+  await invoke('session:planUserEdit', { sessionId, ops: [add('a', { images }), add('b')] })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect
+    .poll(async () => (await invoke('session:planGet', { sessionId })).auto)
+    .toMatchObject({
+      lastStopReason: 'turn_error',
+      lastStopDetail: expect.stringContaining('attaches the image(s) #1'),
+    })
+  expect(asked()).toHaveLength(2)
+})
+
+test('a plan goes on when a turn cannot be logged, and says why when the next one cannot begin', async () => {
+  const { create, invoke, server, dataDir, project } = await openAgentWorld()
+  const { promise: isDamaged, resolve: goOn } = Promise.withResolvers<void>()
+  server.play({
+    [ready('a')]: [[update({ id: 'a', status: 'done' })], ['A is', { wait: isDamaged }, ' done.']],
+    [ready('b')]: [
+      [update({ id: 'b', status: 'done' }), { call: 'run_commands', input: { commands: [untilGo] } }],
+      'B is done.',
+    ],
+  })
+  const sessionId = await create()
+  await invoke('session:planUserEdit', {
+    sessionId,
+    ops: [add('a'), add('b', { dependsOn: ['a'] }), add('c', { dependsOn: ['b'] })],
+  })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  const read = () => invoke('session:planGet', { sessionId })
+  await expect.poll(read).toMatchObject({ items: [{ status: 'done' }, {}, {}] })
+  mkdirSync(join(dataDir, 'turns', `${sessionId}.json`), { recursive: true })
+  goOn()
+  await expect.poll(read).toMatchObject({ items: [{}, { status: 'done' }, {}] })
+  await invoke('provider:delete', { id: MODEL.providerId })
+  writeFileSync(join(project, 'go'), '')
+  await expect.poll(read).toMatchObject({ auto: { mode: 'semi', lastStopReason: 'turn_error' } })
+  expect((await read()).auto.lastStopDetail).toContain('pretend-large')
 })
 
 test('a plan that cannot go on yet still says why it has stopped', async () => {
@@ -133,7 +208,7 @@ test('an agent that a person has stopped ends its turn, and goes on once when th
   const { create, invoke, server, project, asked } = await openAgentWorld()
   server.play({
     [ready('a')]: [
-      [{ call: 'run_commands', input: { commands: ['until [ -e go ]; do sleep 0.02; done'] } }],
+      [{ call: 'run_commands', input: { commands: [untilGo] } }],
       [update({ id: 'a', status: 'done' })],
       'A is done.',
     ],
@@ -166,8 +241,6 @@ test('an agent that a person has stopped ends its turn, and goes on once when th
   await expect(invoke('session:planContinueNow', { sessionId })).rejects.toThrow('none of its tasks is ready')
   expect(asked()).toHaveLength(4)
 })
-
-const untilGo = 'until [ -e go ]; do sleep 0.02; done'
 
 test.each<[string, AnswerPart, PlanEdit['status'], string]>([
   ['in the middle of a command', { call: 'run_commands', input: { commands: [untilGo] } }, 'pending', 'running'],

@@ -1,24 +1,27 @@
 import { hash } from 'node:crypto'
 import type { ApplicationPrompt } from '@loomdesk/engine-core'
+import { formatError } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import {
   PlanAutoSchema,
   type PlanAuto,
   type PlanAutoLimits,
+  type PlanGoal,
   type PlanItem,
   type PlanItemUsage,
   type PlanState,
   type PlanSummary,
 } from '@loomdesk/ipc/areas/plan'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
-import { nextReadyItem, readyItems } from '../../shared/plans/planGraph.ts'
+import { nextReadyItems } from '../../shared/plans/planGraph.ts'
+import { sessionPlanCostSummary } from '../../shared/plans/sessionPlanCost.ts'
 import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { hasReachedSpendLimit, isActive, type SessionManager } from '../sessions/index.ts'
-import { judgeGoal } from './judgeGoal.ts'
+import { isUnplanned, judgeGoal } from './judgeGoal.ts'
 import type { PlanStore } from './planStore.ts'
 import type { PlanViews } from './planViews.ts'
-import { refuseUnseenPictures } from './refuseUnseenPictures.ts'
+import { findPictureRefusal, refuseUnseenPictures } from './refuseUnseenPictures.ts'
 import { writeContinuation } from './writeContinuation.ts'
 
 interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
@@ -57,7 +60,8 @@ export class PlanContinuation {
 
   /** The objective itself reaches the agent with the person's next message. */
   startGoal(sessionId: string, condition: string): PlanSummary {
-    this.#change(sessionId, { ...begin('auto', this.#needs.now()), goal: { condition } })
+    const goal = { condition, doneBefore: this.#listDone(sessionId) }
+    this.#change(sessionId, { ...begin('auto', this.#needs.now()), goal })
     return this.#needs.views.announce(sessionId)
   }
 
@@ -67,7 +71,9 @@ export class PlanContinuation {
   }
 
   editGoal(sessionId: string, condition: string): PlanSummary {
-    this.#change(sessionId, { goal: { condition }, lastStopReason: undefined })
+    const { goal } = this.read(sessionId)
+    const doneBefore = goal ? goal.doneBefore : this.#listDone(sessionId)
+    this.#change(sessionId, { goal: { condition, doneBefore }, lastStopReason: undefined })
     return this.#needs.views.announce(sessionId)
   }
 
@@ -97,21 +103,22 @@ export class PlanContinuation {
     }
     if (mode === 'plan') throw refuse('its agent is only planning', 'planRefusal.planning')
     const plan = store.getPlan(views.getKey(sessionId))
-    const next = nextReadyItem(plan.items)
-    if (next) refuseUnseenPictures(providers, record, next)
-    else if (!record.pendingBackgroundCompletions?.length) {
+    const { goal, lastStopReason, lastStopDetail, cycle, tried } = this.read(sessionId)
+    const ready = nextReadyItems(plan.items)
+    const hasWork = ready.length > 0 || isUnplanned(goal, plan.items)
+    if (ready[0]) refuseUnseenPictures(providers, record, ready[0])
+    else if (!hasWork && !record.pendingBackgroundCompletions?.length) {
       throw refuse('none of its tasks is ready', 'planRefusal.nothingReady')
     }
-    const { lastStopReason, cycle, tried } = this.read(sessionId)
     this.#change(sessionId, { stopping: false, lastStopReason: undefined })
     this.#releaseNotices(sessionId)
-    const ready = readyItems(plan.items)
-    if (ready.length > 0 && !this.#mustHearFirst(sessionId)) {
+    if (hasWork && !this.#mustHearFirst(sessionId)) {
+      const seen = ready.filter((item) => !findPictureRefusal(providers, record, item))
       try {
-        await this.#startTurn(sessionId, this.#begin(sessionId, plan, ready))
+        await this.#startTurn(sessionId, this.#begin(sessionId, plan, seen))
       } catch (error) {
         // Once the person has removed the obstacle, they still find the way on where it was.
-        this.#change(sessionId, { lastStopReason, cycle, tried })
+        this.#change(sessionId, { lastStopReason, lastStopDetail, cycle, tried })
         views.announce(sessionId)
         throw error
       }
@@ -158,12 +165,25 @@ export class PlanContinuation {
       this.pause(sessionId)
       return undefined
     }
-    return end === 'failed' ? undefined : this.#findNext(sessionId)
+    if (end === 'failed') return undefined
+    try {
+      return this.#findNext(sessionId)
+    } catch (error) {
+      this.fail(sessionId, error)
+      return undefined
+    }
+  }
+
+  /** Its next turn could not begin. */
+  fail(sessionId: string, error: unknown): void {
+    if (this.#needs.sessions.startup.isEnding) return
+    this.#needs.log.warn({ err: error, sessionId }, 'A plan could not go on')
+    this.#stop(sessionId, 'turn_error', error)
   }
 
   /** What the agent is to do now, if it may go on by itself. */
   #findNext(sessionId: string): ApplicationPrompt | undefined {
-    const { sessions, store, views } = this.#needs
+    const { sessions, store, views, providers } = this.#needs
     const record = sessions.store.requireRecord(sessionId)
     const auto = this.read(sessionId)
     // The end of an agent in the background begins a turn of its own, after which the plan goes on.
@@ -172,23 +192,26 @@ export class PlanContinuation {
     }
     if (this.#starting.has(sessionId)) return undefined
     const plan = store.getPlan(views.getKey(sessionId))
-    const ready = readyItems(plan.items)
+    const ready = nextReadyItems(plan.items)
     if (auto.goal) {
-      const verdict = judgeGoal(plan.items)
-      this.#change(sessionId, { goal: { condition: auto.goal.condition, ...verdict, checkedAt: this.#needs.now() } })
+      const verdict = judgeGoal(plan.items, auto.goal)
+      this.#change(sessionId, { goal: { ...auto.goal, ...verdict, checkedAt: this.#needs.now() } })
       if (verdict.verdict === 'met') return this.#stop(sessionId, 'goal_met')
       if (ready.length === 0 && plan.items.some(({ status }) => status === 'blocked')) {
         return this.#stop(sessionId, 'blocked')
       }
     }
-    if (ready.length === 0) return undefined
+    if (ready.length === 0 && !isUnplanned(auto.goal, plan.items)) return undefined
+    const refusals = ready.map((item) => findPictureRefusal(providers, record, item))
+    const seen = ready.filter((_, index) => !refusals[index])
+    if (ready.length > 0 && seen.length === 0) return this.#stop(sessionId, 'turn_error', refusals[0])
 
     if (auto.tried === describeProgress(plan.items)) return this.#stop(sessionId, 'no_progress')
     if (auto.maxCycles > 0 && auto.cycle >= auto.maxCycles) return this.#stop(sessionId, 'max_cycles')
-    if (hasReachedSpendLimit(record) || this.#isBudgetSpent(auto, record.spentUsd)) {
+    if (hasReachedSpendLimit(record) || this.#isBudgetSpent(auto, plan.items, record.spentUsd)) {
       return this.#stop(sessionId, 'budget')
     }
-    return this.#begin(sessionId, plan, ready)
+    return this.#begin(sessionId, plan, seen)
   }
 
   #begin(sessionId: string, plan: PlanState, ready: readonly PlanItem[]): ApplicationPrompt {
@@ -196,6 +219,12 @@ export class PlanContinuation {
     this.#change(sessionId, { cycle: auto.cycle + 1, tried: describeProgress(plan.items) })
     this.#needs.views.announce(sessionId)
     return writeContinuation(plan, ready, auto.goal)
+  }
+
+  #listDone(sessionId: string): PlanGoal['doneBefore'] {
+    const { store, views } = this.#needs
+    const { items } = store.getPlan(views.getKey(sessionId))
+    return items.flatMap(({ id, status, completedAt }) => (status === 'done' ? { id, completedAt } : []))
   }
 
   /** What has ended in the background comes before the next task, and the plan goes on after it. */
@@ -210,38 +239,41 @@ export class PlanContinuation {
     )
   }
 
-  #isBudgetSpent({ maxMinutes, maxTokens, maxCostUsd, startedAt, tokens }: PlanAuto, spentUsd: number): boolean {
+  #isBudgetSpent(
+    { maxMinutes, maxTokens, maxCostUsd, startedAt, tokens }: PlanAuto,
+    items: readonly PlanItem[],
+    spentUsd: number,
+  ): boolean {
     const minutes = (this.#needs.now() - (startedAt ?? this.#needs.now())) / 60_000
+    const { totalInputTokens, totalOutputTokens } = sessionPlanCostSummary(items)
     const spent = [
       [maxMinutes, minutes],
-      [maxTokens, tokens],
+      // Those of this run begin anew whenever it is switched on. What the tasks have used does not.
+      [maxTokens, Math.max(tokens, totalInputTokens + totalOutputTokens)],
       [maxCostUsd, spentUsd],
     ] as const
     return spent.some(([limit, used]) => limit > 0 && used >= limit)
   }
 
   /** What is left waits for the person. */
-  #stop(sessionId: string, lastStopReason: PlanAuto['lastStopReason']): undefined {
+  #stop(sessionId: string, lastStopReason: PlanAuto['lastStopReason'], error?: unknown): undefined {
+    const lastStopDetail = error === undefined ? undefined : formatError(error)
     this.#needs.log.info({ sessionId, reason: lastStopReason }, 'plan auto-continuation stopped')
-    this.#change(sessionId, { mode: 'semi', startedAt: undefined, lastStopReason })
+    this.#change(sessionId, { mode: 'semi', startedAt: undefined, lastStopReason, lastStopDetail })
     this.#needs.views.announce(sessionId)
   }
 
   async #wake(sessionId: string): Promise<void> {
     const { cycle, tried } = this.read(sessionId)
-    const { engines, startup } = this.#needs.sessions
+    const { engines } = this.#needs.sessions
     try {
       const next = this.#findNext(sessionId)
       if (next) await this.#startTurn(sessionId, next)
     } catch (error) {
-      if (startup.isEnding) return
       if (engines.isElsewhere(sessionId)) {
         // The agents that work for it there have the plan go on when they end.
         this.#change(sessionId, { cycle, tried })
-        return
-      }
-      this.#needs.log.warn({ err: error, sessionId }, 'A plan could not go on')
-      this.#stop(sessionId, 'turn_error')
+      } else this.fail(sessionId, error)
     }
   }
 
@@ -255,8 +287,9 @@ export class PlanContinuation {
   }
 
   #change(sessionId: string, change: Partial<PlanAuto>): void {
+    const detail = 'lastStopReason' in change && { lastStopDetail: undefined }
     this.#needs.sessions.store.update(sessionId, ({ metadata }) => ({
-      metadata: { ...metadata, [PLAN_AUTO]: { ...parseAuto(metadata), ...change } },
+      metadata: { ...metadata, [PLAN_AUTO]: { ...parseAuto(metadata), ...detail, ...change } },
     }))
   }
 }

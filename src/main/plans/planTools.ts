@@ -6,10 +6,7 @@ import type { PlanOperation, RejectedPins } from './applyPlanEdits.ts'
 import type { PlanStore } from './planStore.ts'
 import type { PlanViews } from './planViews.ts'
 import type { SharedPlan } from './sharedPlans.ts'
-import { renderPlanForModel, renderRejectedPins } from './renderPlan.ts'
-
-/** In characters. Up to here, agents get a plan as data, too. */
-const LONGEST_SHORT_PLAN = 5000
+import { LONGEST_SHORT_PLAN, renderPlanForModel, renderRejectedPins } from './renderPlan.ts'
 
 const { title, type, parentId, order, ownedPaths, eligibleAgents } = PlanItemContentSchema.partial().shape
 const text = z.string().optional()

@@ -4,7 +4,7 @@ import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
 import { escalationAttemptCosts } from '../../shared/planEscalation.ts'
 
 const update = (...operations: object[]): AnswerPart => ({ call: 'plan_update', input: { operations } })
-const describe = (profile: string) => `- [pending] (task) a: A [profile: ${profile}]`
+const describe = (profile: string) => `(task) [profile: ${profile}]`
 
 test('a task that one profile has failed is tried again by a stronger one, and says what each attempt has used', async () => {
   const { create, invoke, server, asked } = await openAgentWorld()

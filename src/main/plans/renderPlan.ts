@@ -1,12 +1,47 @@
-import type { PlanItem, PlanState } from '@loomdesk/ipc/areas/plan'
-import { planTree } from '../../shared/plans/planGraph.ts'
+import type { PlanGoal, PlanItem, PlanState } from '@loomdesk/ipc/areas/plan'
+import { nextReadyItems, planTree } from '../../shared/plans/planGraph.ts'
 import type { RejectedPins } from './applyPlanEdits.ts'
 
+/** How a plan begins for agents. By this, a conversation is known to hold one. */
+export const PLAN_HEADER = 'Current plan (revision '
+
+/** How many tasks agents read of a large plan. They can get the others. */
+const NEXT_ITEMS = 10
+
+/** In characters. Up to here, agents always get the whole plan. */
+export const LONGEST_SHORT_PLAN = 5000
+
 /** The whole plan, as agents read it. */
-export function renderPlanForModel({ currentRevision, items, revisionCount }: PlanState): string {
+export function renderPlanForModel(plan: PlanState): string {
+  const { currentRevision, items } = plan
   if (items.length === 0) return `Plan is empty (revision ${currentRevision}).`
-  const facts = `revision ${currentRevision}, ${items.length} item(s), ${revisionCount} revision(s)`
-  return [`Current plan (${facts}):`, ...items.map(renderItem)].join('\n')
+  return [renderHeader(plan), ...items.map(renderItem)].join('\n')
+}
+
+/** Of a large plan, what is to be done next. */
+export function renderPlanBriefly(plan: PlanState): string {
+  const whole = renderPlanForModel(plan)
+  return whole.length > LONGEST_SHORT_PLAN ? renderNextItems(plan, nextReadyItems(plan.items)) : whole
+}
+
+/** Those that are ready, with all that is known of them. */
+export function renderNextItems(plan: PlanState, ready: readonly PlanItem[]): string {
+  const next = ready.slice(0, NEXT_ITEMS)
+  const others = ready.length - next.length
+  return [
+    renderHeader(plan),
+    ...next.flatMap((item) => [
+      `- ${item.id} (${item.status}): [ready] ${toLine(item.title)}`,
+      `  (${item.type})${renderFacts(item)}`,
+    ]),
+    ...(others > 0 ? [`… and ${others} more that are ready.`] : []),
+    ...(plan.items.length > next.length ? ['`plan_get` shows the whole plan.'] : []),
+  ].join('\n')
+}
+
+/** One line, so that it is found again in the conversation. */
+export function renderGoal({ condition }: PlanGoal): string {
+  return `Persistent goal: ${toLine(condition)}`
 }
 
 /** The tasks as people read them, in Markdown: what is dropped is no part of the plan any more. */
@@ -14,7 +49,7 @@ export function renderPlanForPeople(items: readonly PlanItem[]): string {
   return planTree(items.filter(({ status }) => status !== 'dropped'))
     .map(({ item: { type, status, title, note, doneWhen }, depth }) => {
       const box = type === 'milestone' ? '' : `[${status === 'done' ? 'x' : ' '}] `
-      const details = [note, doneWhen].flatMap((text) => text?.replaceAll(/\s+/g, ' ').trim() || [])
+      const details = [note, doneWhen].flatMap((text) => (text && toLine(text)) || [])
       return `${'  '.repeat(depth)}- ${box}${[`**${title.trim()}**`, ...details].join(' — ')}`
     })
     .join('\n')
@@ -33,11 +68,18 @@ export function renderRejectedPins(rejectedPins: readonly RejectedPins[]): strin
   ].join('\n')
 }
 
+function renderHeader({ currentRevision, items, revisionCount }: PlanState): string {
+  return `${PLAN_HEADER}${currentRevision}, ${items.length} item(s), ${revisionCount} revision(s)):`
+}
+
 function renderItem(item: PlanItem): string {
+  const { parentId, status, type, id, title } = item
+  return `${parentId ? '  ' : ''}- [${status}] (${type}) ${id}: ${toLine(title)}${renderFacts(item)}`
+}
+
+function renderFacts(item: PlanItem): string {
   const { agent, plannedAgent, ownedPaths, eligibleAgents, images = [] } = item
   return [
-    item.parentId ? '  ' : '',
-    `- [${item.status}] (${item.type}) ${item.id}: ${item.title}`,
     item.note ? ` — ${item.note}` : '',
     renderFact('depends on', item.dependsOn?.join(', ')),
     renderFact('done when', item.doneWhen),
@@ -51,6 +93,10 @@ function renderItem(item: PlanItem): string {
     images.length > 0 ? renderFact('pictures', String(images.length)) : '',
     renderFact('pinned by user', item.pinnedFields?.join(', ')),
   ].join('')
+}
+
+function toLine(text: string): string {
+  return text.replaceAll(/\s+/g, ' ').trim()
 }
 
 function renderFact(label: string, text?: string): string {

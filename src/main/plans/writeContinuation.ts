@@ -2,20 +2,23 @@ import { isDeepStrictEqual } from 'node:util'
 import type { ApplicationPrompt } from '@loomdesk/engine-core'
 import type { PlanGoal, PlanItem, PlanState } from '@loomdesk/ipc/areas/plan'
 import { PLAN_CLOSING } from '../../shared/plans/continuation.ts'
-import { renderPlanForModel } from './renderPlan.ts'
+import { renderGoal, renderNextItems } from './renderPlan.ts'
 
-/** With this, an agent goes on with the items of its plan that are ready. */
+/** With this, an agent goes on with the items of its plan that are ready, or plans what its goal needs. */
 export function writeContinuation(plan: PlanState, ready: readonly PlanItem[], goal?: PlanGoal): ApplicationPrompt {
-  const tasks = ready.map(({ id, status, title }) => `- ${id} (${status}): [ready] ${title}`)
   const paragraphs = [
-    renderPlanForModel(plan),
-    ['Go on with the tasks that are ready:', ...tasks].join('\n'),
+    renderNextItems(plan, ready),
+    ready.length > 0 ? 'Go on with the tasks that are ready.' : REQUEST_FOR_TASKS,
     ...ready.flatMap(describeRetry),
-    ...(goal ? [`Persistent goal: ${goal.condition}`] : []),
+    ...(goal ? [renderGoal(goal)] : []),
     PLAN_CLOSING,
   ]
   return { prompt: paragraphs.join('\n\n'), label: 'plans.wentOn' }
 }
+
+/** For a goal to which nothing in the plan leads. */
+export const REQUEST_FOR_TASKS =
+  'The plan has no tasks for its goal yet. Write those that lead to it with `plan_update`, and begin with the first one.'
 
 /** For an item that one profile has failed, and nobody has tried again yet. */
 function describeRetry({ id, title, usage, escalation }: PlanItem): string[] {

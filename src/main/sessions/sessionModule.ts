@@ -10,6 +10,7 @@ import type { ChannelRequest } from '@loomdesk/ipc'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import type { RequestEvent, StandInAnswer } from '../approvals/index.ts'
+import type { NoteForm } from '../../shared/internalUserNotes.ts'
 import type { TokenUse } from '../providers/index.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 
@@ -75,6 +76,8 @@ export interface SessionModule {
     sessionId: string,
     turn: TurnStamp,
   ): ApplicationPrompt | undefined | void | Promise<ApplicationPrompt | undefined | void>
+  /** The turn that its answer was to begin could not, for example since the model's provider is gone. */
+  onTurnRefused?(sessionId: string, error: unknown): void
   /**
    * Answers an agent in the person's place, where nobody is there to ask. Nothing leaves it to the person, or to another
    * module.
@@ -105,6 +108,7 @@ export interface SessionMessage extends ChannelRequest<'session:send'> {
 /** Only the agent sees the text. One of the functions is called, once. */
 export interface SessionNote {
   text: string
+  form?: NoteForm
   /** The agent has it, and no crash can lose it any more. */
   confirm?(): void
   /** It did not reach the agent, and has to be said again. */

@@ -30,7 +30,7 @@ export async function readTurnNotes(
     }
   }
   return {
-    text: notes.map(({ text }) => writeInternalUserNote(text)).join(''),
+    text: notes.map(({ text, form }) => writeInternalUserNote(text, form)).join(''),
     confirm: settle('confirm'),
     giveBack: settle('giveBack'),
   }

@@ -46,14 +46,18 @@ export class TurnRest {
       cacheWriteTokens: totalCacheWriteTokens,
       totalCost,
     })
-    const stamping = this.#attempt(sessionId, 'Failed to log the finished turn', async () => {
+    const failure = 'Failed to log the finished turn'
+    const stamping = this.#attempt(sessionId, failure, async () => {
       const stamp = describeTurn(turn, {
         ...use,
         endedAt,
         messageCount: withoutContextMessages(await transcript).length,
       })
-      await turnLog.append(sessionId, stamp)
-      broadcast({ kind: 'session-turn', sessionId, payload: stamp })
+      // Whatever comes of the log, the session goes on.
+      await this.#attempt(sessionId, failure, async () => {
+        await turnLog.append(sessionId, stamp)
+        broadcast({ kind: 'session-turn', sessionId, payload: stamp })
+      })
       return stamp
     })
     this.#stamping.set(sessionId, stamping)
@@ -138,10 +142,14 @@ export class TurnRest {
       if (activity.hasTurn(sessionId)) return
       const failure = 'A session module failed after a turn'
       const next = await this.#attempt(sessionId, failure, () => module.onTurnAtRest?.(sessionId, stamp))
-      if (next && end !== 'stopped') {
+      if (!next || end === 'stopped') continue
+      try {
         await delivery.startTurn(sessionId, next)
-        return
+      } catch (error) {
+        await this.#attempt(sessionId, failure, () => module.onTurnRefused?.(sessionId, error))
+        throw error
       }
+      return
     }
   }
 

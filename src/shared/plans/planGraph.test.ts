@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import {
   attributeTransition,
   droppedDependencyOrphans,
-  nextReadyItem,
+  nextReadyItems,
   planDependencyErrorMessage,
   planTree,
   unblockingWeight,
@@ -77,9 +77,8 @@ test('a dropped dependency blocks for good, and an unknown one does not', () => 
   ]
   expect([...unmetDependencies(items)]).toEqual([['stranded', [items[0]]]])
   expect(droppedDependencyOrphans(items)).toEqual([{ item: items[1], droppedDeps: [items[0]] }])
-  expect(nextReadyItem(items)?.id).toBe('begun')
-  expect(nextReadyItem(items.slice(0, -1))?.id).toBe('next')
-  expect(nextReadyItem(items.slice(0, 2))).toBeUndefined()
+  expect(nextReadyItems(items).map(({ id }) => id)).toEqual(['begun', 'next', 'free'])
+  expect(nextReadyItems(items.slice(0, 2))).toEqual([])
 })
 
 const weigh = (items: PlanItem[]) => Object.fromEntries(unblockingWeight(items))

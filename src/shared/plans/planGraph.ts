@@ -142,11 +142,14 @@ export function readyItems(items: readonly PlanItem[]): PlanItem[] {
   )
 }
 
-/** What is begun comes first, then what stands first in the plan. */
-export function nextReadyItem(items: readonly PlanItem[]): PlanItem | undefined {
+/** The same in the order in which it is worked on: what is begun comes first, then what stands first in the plan. */
+export function nextReadyItems(items: readonly PlanItem[]): PlanItem[] {
   const ready = new Set(readyItems(items))
   const inOrder = planTree(items).flatMap(({ item }) => (ready.has(item) ? [item] : []))
-  return inOrder.find(({ status }) => status === 'in_progress') ?? inOrder[0]
+  const { begun = [], others = [] } = Object.groupBy(inOrder, ({ status }) =>
+    status === 'in_progress' ? 'begun' : 'others',
+  )
+  return [...begun, ...others]
 }
 
 /** How many open items wait for each one, directly or by way of others. */
@@ -186,7 +189,8 @@ export function isWork({ type }: PlanItem): boolean {
   return type !== 'milestone'
 }
 
-function isOpen({ status }: PlanItem): boolean {
+/** Whether it is still to be done, be it blocked or not. */
+export function isOpen({ status }: PlanItem): boolean {
   return status !== 'done' && status !== 'dropped'
 }
 

@@ -69,6 +69,8 @@ export type PlanItem = z.infer<typeof PlanItemSchema>
 
 const PlanGoalSchema = z.object({
   condition: z.string(),
+  /** The tasks that were done when it was set. They say nothing of it, unless they are opened and done again. */
+  doneBefore: z.array(PlanItemSchema.pick({ id: true, completedAt: true })).optional(),
   /** What the last look at the plan has found, with the tasks that show it. */
   verdict: z.enum(['met', 'not_met', 'impossible']).optional(),
   reason: z.string().optional(),
@@ -109,6 +111,8 @@ export const PlanAutoSchema = z.object({
   lastStopReason: z
     .enum(['user_stop', 'max_cycles', 'no_progress', 'budget', 'goal_met', 'turn_error', 'blocked'])
     .optional(),
+  /** What kept its next turn from beginning. */
+  lastStopDetail: z.string().optional(),
 })
 export type PlanAuto = z.infer<typeof PlanAutoSchema>
 
