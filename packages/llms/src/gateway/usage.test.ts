@@ -1,9 +1,11 @@
+import type { LanguageModelUsage } from 'ai'
 import { expect, test } from 'vitest'
 import {
   calculateUsageCostFromPricing,
   extractProviderNestedUsage,
   getUsageValue,
   pricingInEffect,
+  readUsage,
   reportedCacheTokens,
 } from './usage.ts'
 
@@ -17,6 +19,16 @@ test.each([
   { usage: { inputTokens: 1000 }, pricing: undefined, cost: undefined },
 ])('$usage at $pricing costs $cost', ({ usage, pricing, cost }) => {
   expect(calculateUsageCostFromPricing(usage, pricing)?.toFixed(9)).toBe(cost?.toFixed(9))
+})
+
+test.each([
+  ['Moonshot', { cached_tokens: 95 }],
+  ['Mistral', { num_cached_tokens: 95 }],
+  ['Bedrock', { cacheReadInputTokens: 95 }],
+])('what %s had in its cache does not cost the full price', (_, raw) => {
+  const usage = { inputTokens: 100, outputTokens: 0, outputTokenDetails: {}, raw } as unknown as LanguageModelUsage
+  const pricing = { ...PRICING, cacheRead: 0.3 }
+  expect(readUsage(usage, undefined, pricing)).toMatchObject({ cacheReadTokens: 95, totalCost: 0.000_043_5 })
 })
 
 test('a turn costs what its hour costs, and a broken list of hours nothing else', () => {

@@ -18,11 +18,15 @@ const CACHE_READ_PATHS = [
   ['cache_read_input_tokens'],
   ['prompt_cache_hit_tokens'],
   ['cachedContentTokenCount'],
+  ['cached_tokens'],
+  ['num_cached_tokens'],
+  ['cacheReadInputTokens'],
 ]
 const CACHE_WRITE_PATHS = [
   ['inputTokenDetails', 'cacheWriteTokens'],
   ['cache_creation_input_tokens'],
   ['prompt_tokens_details', 'cache_write_tokens'],
+  ['cacheWriteInputTokens'],
 ]
 
 const PricingWindowsSchema = z.array(PricingWindowSchema)
