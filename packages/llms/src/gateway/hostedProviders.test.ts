@@ -2,8 +2,9 @@ import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
-import type { AgentModelEvent, ProviderConfig } from '@loomdesk/engine-shared'
+import type { AgentMessagePart, AgentModelEvent, ProviderConfig } from '@loomdesk/engine-shared'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { pngPicture } from '../../../../test/support/picture.ts'
 import { createHandlerAsync } from './apiHandler.ts'
 
 type Exchange = { path: string; headers: IncomingHttpHeaders; body: string }
@@ -21,10 +22,12 @@ async function listen(answer: (exchange: Exchange) => string | undefined) {
   return { requests, url: `http://127.0.0.1:${(server.address() as AddressInfo).port}` }
 }
 
-async function ask(config: ProviderConfig): Promise<AgentModelEvent[]> {
+async function ask(
+  config: ProviderConfig,
+  content: AgentMessagePart[] = [{ type: 'text', text: 'Hello' }],
+): Promise<AgentModelEvent[]> {
   const handler = await createHandlerAsync(config)
   onTestFinished(() => handler.dispose?.())
-  const content = [{ type: 'text' as const, text: 'Hello' }]
   const messages = [{ id: 'a', role: 'user' as const, content, createdAt: 0 }]
   const events: AgentModelEvent[] = []
   for await (const event of handler.stream!({ messages, tools: [] })) events.push(event)
@@ -46,6 +49,25 @@ test('an application of Dify answers', async () => {
   expect(requests).toMatchObject([{ path: '/chat-messages', headers: { authorization: 'Bearer app-pretend' } }])
 })
 
+test('an application of Dify gets pictures, and a redirect leads no word elsewhere', async () => {
+  const elsewhere = await listen(() => '{}')
+  const { requests, url } = await listen(({ path }) => (path === '/files/upload' ? '{"id":"picture"}' : undefined))
+  const image = { type: 'image' as const, image: pngPicture(), mediaType: 'image/png' }
+  const config = { providerId: 'dify', modelId: 'app', apiKey: 'app-pretend' }
+  await ask({ ...config, baseUrl: url }, [{ type: 'text', text: 'Look' }, image])
+  expect(requests.map(({ path }) => path)).toEqual(['/files/upload', '/chat-messages'])
+  const files = [{ type: 'image', transfer_method: 'local_file', upload_file_id: 'picture' }]
+  expect(JSON.parse(requests[1]?.body ?? '')).toMatchObject({ query: 'Look', user: 'loomdesk', files })
+
+  const redirect = createServer((_, response) => response.writeHead(307, { location: elsewhere.url }).end())
+  await once(redirect.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void redirect.close())
+  const baseUrl = `http://127.0.0.1:${(redirect.address() as AddressInfo).port}`
+  const events = await ask({ ...config, baseUrl }, [{ type: 'text', text: 'Look' }, image])
+  expect(events.at(-1)).toMatchObject({ reason: 'error' })
+  expect(elsewhere.requests).toEqual([])
+})
+
 test('Bedrock is asked at its address, and with the key that was entered', async () => {
   vi.stubEnv('AWS_BEARER_TOKEN_BEDROCK', 'of-the-environment')
   onTestFinished(() => void vi.unstubAllEnvs())
@@ -59,6 +81,13 @@ test('Bedrock is asked at its address, and with the key that was entered', async
     'Bearer entered',
     expect.stringMatching(/^AWS4-HMAC-SHA256 Credential=AKIA.*eu-west-1/),
   ])
+})
+
+test.each(['low', 'medium', 'max'])('Mistral thinks where the effort "%s" is chosen', async (reasoningEffort) => {
+  const { requests, url } = await listen(() => undefined)
+  const config = { providerId: 'mistral', modelId: 'mistral-medium-latest', baseUrl: url, apiKey: 'k' }
+  await ask({ ...config, thinking: true, reasoningEffort })
+  expect(JSON.parse(requests[0]?.body ?? '')).toMatchObject({ reasoning_effort: 'high' })
 })
 
 test('Claude on Bedrock thinks as much as it shall, and caches the conversation', async () => {

@@ -103,6 +103,20 @@ const openRouterRule: ProviderOptionRule = {
   },
 }
 
+/** Its adapter knows no other levels, and refuses the request for them. */
+const mistralRule: ProviderOptionRule = {
+  matches: ({ target }) => target === 'mistral',
+  suppresses: { genericThinking: true, genericEffort: true },
+  build({ request: { reasoning = {} }, context }) {
+    const { enabled, effort } = reasoning
+    if (enabled !== false && effort !== 'none') {
+      return enabled || effort ? { mistral: { reasoningEffort: 'high' } } : undefined
+    }
+    // Models that cannot think refuse that, too.
+    return context.model.capabilities?.includes('reasoning') ? { mistral: { reasoningEffort: 'none' } } : undefined
+  },
+}
+
 const bedrockRule: ProviderOptionRule = {
   matches: ({ target }) => target === 'bedrock',
   build({ anthropicOptions: { effort, thinking } }) {
@@ -147,6 +161,7 @@ const PROVIDER_OPTION_RULES: readonly ProviderOptionRule[] = [
   deepSeekRule,
   ownServerRule,
   openRouterRule,
+  mistralRule,
   bedrockRule,
   geminiRule,
   glmRule,
