@@ -17,6 +17,7 @@ export {
   type News,
   type PanelTab,
   type SlashCommand,
+  type TurnMenuEntryProps,
   type View,
 } from './registry.ts'
 export { Transcript } from './Transcript.tsx'

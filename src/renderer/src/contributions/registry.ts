@@ -3,6 +3,7 @@ import type { ParseKeys } from 'i18next'
 import type { LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 import type { TranscriptProps } from '../components/chat/Transcript.tsx'
+import type { ComposerSettings } from '../components/sessions/turnSettings.ts'
 import type { Store } from '../store/index.ts'
 import type { Availability } from './availability.ts'
 import type { ProjectItemKind } from './projectItems.ts'
@@ -31,6 +32,10 @@ export interface Contribution {
   composerLines?: readonly ComposerLine[]
   /** What people type into the composer behind a slash, by its name. */
   slashCommands?: Readonly<Record<string, SlashCommand>>
+  /** What the composer's menu for the model of the next turn offers below the models. */
+  modelMenu?: readonly TurnMenuEntry[]
+  /** The same for how hard it thinks. */
+  effortMenu?: readonly TurnMenuEntry[]
   /** What stands below the composer of a session, from left to right. */
   composerLinks?: readonly ComposerLink[]
   /** How the conversation tells of what has happened outside of any turn, by the `kind` that the news carries. */
@@ -118,6 +123,18 @@ export interface SlashCommand {
   takesText?: true
   /** Without it, the agent gets the command, as a turn of its own. */
   run?(workbench: Workbench, sessionId: string, text: string): unknown
+}
+
+interface TurnMenuEntry extends Availability<[settings: ComposerSettings]> {
+  /** Those with a lower one stand higher. 0 unless given. */
+  order?: number
+  Entry: ComponentType<TurnMenuEntryProps>
+}
+
+export interface TurnMenuEntryProps {
+  settings: ComposerSettings
+  /** Closes the menu. */
+  onClose(): void
 }
 
 /** Draws one element, or nothing. */

@@ -11,10 +11,8 @@ export function SessionPage({ sessionId }: { sessionId: string }) {
   const workbench = useWorkbench()
   const { openNewSession, openView } = workbench
   const drawComposer = useCallback(
-    (host: ComposerHost) => (
-      <InputBox {...host} onClear={openNewSession} onOpenSettings={(section) => openView('settings', { section })} />
-    ),
-    [openNewSession, openView],
+    (host: ComposerHost) => <InputBox {...host} onClear={openNewSession} />,
+    [openNewSession],
   )
   const providerId = useSession(sessionId)?.providerId
   const openProvider = useCallback(

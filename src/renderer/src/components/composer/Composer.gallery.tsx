@@ -71,7 +71,6 @@ function Example(props: Partial<ComposerProps> & { draftId: string }) {
           setSpendLimit: (spendLimitUsd) => change({ ...settings, spendLimitUsd }),
           setContextWindow: (contextWindow) => change({ ...settings, contextWindow }),
         }}
-        onOpenSettings={() => {}}
         onSubmit={() => {}}
         error={null}
         {...props}

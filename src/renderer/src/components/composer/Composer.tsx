@@ -34,7 +34,6 @@ export interface ComposerProps {
   /** Where the text goes, when that is not to the agent as its next message. */
   notice?: string | undefined
   settings: ComposerSettings
-  onOpenSettings(section: string): void
   /** Takes the place of settings and button, and of Enter. */
   missingStep?: MissingStep
   /** Invites to more than a line. */
@@ -69,7 +68,6 @@ export function Composer({
   placeholder,
   notice,
   settings,
-  onOpenSettings,
   missingStep,
   isTall = false,
   leaving,
@@ -266,7 +264,7 @@ export function Composer({
         ) : (
           <div className="flex flex-wrap items-center gap-1 p-2 pt-1">
             <ModeMenu settings={settings} />
-            <ModelMenu settings={settings} onOpenProviders={() => onOpenSettings('providers')} />
+            <ModelMenu settings={settings} />
             <EffortMenu settings={settings} />
             <UsageOrb settings={settings} />
             <div className="ml-auto flex items-center gap-1">

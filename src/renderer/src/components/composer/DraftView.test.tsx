@@ -63,7 +63,7 @@ function Workspace() {
   }
   return sessionId ? (
     <WorkbenchContext value={{} as Workbench}>
-      <InputBox sessionId={sessionId} onClear={() => {}} onOpenSettings={openSettings} />
+      <InputBox sessionId={sessionId} onClear={() => {}} />
     </WorkbenchContext>
   ) : (
     <DraftView onCreated={openCreated} onOpenSettings={openSettings} />

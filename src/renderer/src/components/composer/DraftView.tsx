@@ -108,7 +108,6 @@ export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings 
           placeholder={t('composer.placeholderNew')}
           isTall
           settings={settings}
-          onOpenSettings={onOpenSettings}
           missingStep={missingStep}
           leaving={leaving}
           onSubmit={(prompt) => void start(prompt)}

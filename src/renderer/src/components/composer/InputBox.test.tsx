@@ -29,7 +29,7 @@ function show(props: Partial<InputBoxProps> = {}) {
   const view = (more: Partial<InputBoxProps>) => (
     <AppStoreProvider>
       <WorkbenchContext value={{} as Workbench}>
-        <InputBox sessionId={sessionId} onClear={() => {}} onOpenSettings={() => {}} {...props} {...more} />
+        <InputBox sessionId={sessionId} onClear={() => {}} {...props} {...more} />
       </WorkbenchContext>
     </AppStoreProvider>
   )

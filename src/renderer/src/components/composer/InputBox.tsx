@@ -21,7 +21,6 @@ export interface InputBoxProps {
   onSend?(): void
   /** Opens the new-session screen for the folder. */
   onClear(folder?: string): void
-  onOpenSettings(section: string): void
 }
 
 /** The composer of a session. With properties that stay the same it renders for itself, however often its host does. */
@@ -30,7 +29,7 @@ export const InputBox = memo(function InputBox(props: InputBoxProps) {
   return <SessionComposer key={props.sessionId} {...props} />
 })
 
-function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBoxProps) {
+function SessionComposer({ sessionId, onSend, onClear }: InputBoxProps) {
   const { t } = useTranslation()
   const session = useSession(sessionId)
   const settings = useSessionTurnSettings(sessionId)
@@ -104,7 +103,6 @@ function SessionComposer({ sessionId, onSend, onClear, onOpenSettings }: InputBo
         placeholder={choosePlaceholder()}
         notice={notice || undefined}
         settings={settings}
-        onOpenSettings={onOpenSettings}
         onSubmit={(prompt, delivery) => {
           setCommandError(null)
           onSend?.()

@@ -3,14 +3,10 @@ import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { ModelPicker, reloadModelOptions, useModelOptions } from '../providers/index.ts'
 import { Button, Icon, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
+import { TurnMenuEntries } from '../sessions/TurnMenuEntries.tsx'
 import { findModel, type ComposerSettings } from '../sessions/turnSettings.ts'
 
-interface ModelMenuProps {
-  settings: ComposerSettings
-  onOpenProviders(): void
-}
-
-export function ModelMenu({ settings, onOpenProviders }: ModelMenuProps) {
+export function ModelMenu({ settings }: { settings: ComposerSettings }) {
   const { t } = useTranslation()
   const { options } = useModelOptions()
   const [open, setOpen] = useState(false)
@@ -46,11 +42,7 @@ export function ModelMenu({ settings, onOpenProviders }: ModelMenuProps) {
             if (option !== current) settings.setModel(option.providerId, option.modelId)
           }}
         />
-        <div className="border-t border-border p-1">
-          <Button variant="ghost" className="w-full justify-start px-2 font-normal" onClick={onOpenProviders}>
-            {t('composer.manageProviders')}
-          </Button>
-        </div>
+        <TurnMenuEntries menu="modelMenu" settings={settings} onClose={() => setOpen(false)} />
       </PopoverContent>
     </Popover>
   )

@@ -2,7 +2,6 @@ export { createPlan } from './createPlan.ts'
 export { ProjectIcon } from './ProjectIcon.tsx'
 export { expectProjectResult, readProjectAccessFailure } from './projectFailure.ts'
 export { plansOf, useProjectPlans } from './projectPlans.ts'
-export { useProjectReading } from './projectReading.ts'
 export {
   changeProject,
   createProject,

@@ -1,8 +1,10 @@
 import type { EffortSelection } from '@loomdesk/ipc/areas/session'
+import { useState } from 'react'
 import { buildEffortSteps, toEffortSelection, toEffortStep, type EffortStep } from '../../../../shared/effortScale.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
+import { TurnMenuEntries, useMenuEntries } from './TurnMenuEntries.tsx'
 import { findModel, type ComposerSettings } from './turnSettings.ts'
 
 /** How hard the model thinks. Absent for a model that offers no choice. */
@@ -12,27 +14,34 @@ export function EffortMenu({ settings }: { settings: ComposerSettings }) {
   const { options } = useModelOptions()
   const support = findModel(options, settings.providerId, settings.modelId)?.reasoning
   const steps = support ? buildEffortSteps(support) : []
-  if (steps.length === 0) return null
+  const hasEntries = useMenuEntries('effortMenu', settings).length > 0
+  const [open, setOpen] = useState(false)
+  if (steps.length === 0 && !hasEntries) return null
   const value = toEffortStep(settings.effort)
   const name = nameStep(value)
   return (
-    <Popover>
+    <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
         <Button variant="ghost" size="sm" aria-label={t('composer.effortOf', { effort: name })} className="gap-1.5">
           <EffortDots steps={steps} value={value} />
           <span className="max-sm:hidden">{name}</span>
         </Button>
       </PopoverTrigger>
-      <PopoverContent aria-label={t('composer.effort')} className="w-64">
-        <div className="mb-2 flex justify-between gap-2">
-          <span className="font-medium">{t('composer.effort')}</span>
-          <span className="text-muted">{name}</span>
-        </div>
-        <EffortControl steps={steps} value={value} onChange={settings.setEffort} />
-        <div aria-hidden className="mt-1 flex justify-between text-meta text-subtle max-sm:pb-3">
-          <span>{t('composer.faster')}</span>
-          <span>{t('composer.thorough')}</span>
-        </div>
+      <PopoverContent aria-label={t('composer.effort')} className="w-64 p-0">
+        {steps.length > 0 && (
+          <div className="p-3">
+            <div className="mb-2 flex justify-between gap-2">
+              <span className="font-medium">{t('composer.effort')}</span>
+              <span className="text-muted">{name}</span>
+            </div>
+            <EffortControl steps={steps} value={value} onChange={settings.setEffort} />
+            <div aria-hidden className="mt-1 flex justify-between text-meta text-subtle max-sm:pb-3">
+              <span>{t('composer.faster')}</span>
+              <span>{t('composer.thorough')}</span>
+            </div>
+          </div>
+        )}
+        <TurnMenuEntries menu="effortMenu" settings={settings} onClose={() => setOpen(false)} />
       </PopoverContent>
     </Popover>
   )

@@ -3,6 +3,7 @@ import { contribute, lazyPiece, lazyView, SETTINGS_SECTIONS } from '../../contri
 import { i18n } from '../../i18n/index.ts'
 import { setConfigValue } from '../../store/index.ts'
 import { appearanceStore, readAppearance, setAppearance } from '../ui/index.ts'
+import { ManageProviders } from './ManageProviders.tsx'
 
 declare module '../../contributions/views.ts' {
   interface Views {
@@ -29,6 +30,7 @@ contribute('settings', {
       Column: lazyView(async () => (await import('./SettingsSidebar.tsx')).SettingsSidebar),
     },
   },
+  modelMenu: [{ order: 9, Entry: ManageProviders }],
   commands: {
     settings: {
       label: 'command.settings',
