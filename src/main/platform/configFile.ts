@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { isRecord, type JsonObject } from '@loomdesk/engine-shared'
-import { type JsonCorruption, StoredFile } from '@loomdesk/engine-shared/storage'
+import { type FileDamage, StoredFile } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import { CONFIG_VERSION_KEY, CURRENT_CONFIG_VERSION, migrateConfig } from './configMigrations.ts'
 
@@ -27,7 +27,7 @@ export class ConfigFile {
       }),
       empty: migrateConfig({}),
       survivesRemoval: true,
-      onDamage: (corruption) => this.#reportDamage(corruption),
+      onDamage: (damage) => this.#reportDamage(damage),
     })
   }
 
@@ -58,11 +58,11 @@ export class ConfigFile {
     })
   }
 
-  #reportDamage({ preservedPath }: JsonCorruption): void {
+  #reportDamage({ preservedPath, startsAnew }: FileDamage): void {
     // A file that could not be kept makes the reading itself fail.
     if (preservedPath === null) return
-    if (this.#copy === undefined) this.#lostPath = preservedPath
-    const outcome = this.#copy === undefined ? 'start anew' : 'go on as they were'
+    if (startsAnew) this.#lostPath = preservedPath
+    const outcome = startsAnew ? 'start anew' : 'go on as they were'
     process.emitWarning(`The settings were damaged and ${outcome}. What the file held is kept in ${preservedPath}.`)
   }
 }

@@ -54,9 +54,11 @@ test('what is stored and deleted at the same moment all lands', async () => {
 test.each(['[]', 'null', 'not JSON'])(
   'a damaged file (%s) is kept aside, and secrets can be stored again',
   async (text) => {
-    const secrets = desktopStore()
-    await secrets.set('key', 'lost')
+    const running = desktopStore()
+    await running.set('key', 'lost')
     writeFileSync(file, text)
+    expect(running.get('key')).toBe('lost')
+    const secrets = desktopStore()
     expect(secrets.get('key')).toBeNull()
     expect(readFileSync(`${file}.corrupt-0`, 'utf8')).toBe(text)
     expect(log.error).toHaveBeenCalledOnce()

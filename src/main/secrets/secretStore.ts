@@ -3,8 +3,9 @@
 import { join } from 'node:path'
 import type { EncryptionService } from '@loomdesk/desktop-shell'
 import { isRecord } from '@loomdesk/engine-shared'
-import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { StoredFile } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
+import { z } from 'zod'
 import type { Logger } from '../platform/index.ts'
 import { fileKeyProtection } from './fileKey.ts'
 
@@ -38,38 +39,32 @@ export interface SecretFile extends SecretStore {
 
 /** Each operation reads the file anew, because other processes write it too. */
 export function createSecretStore({ dataDir, encryption, log }: Needs): SecretFile {
-  const file = join(dataDir, 'secrets.json')
+  const file = openSecrets(dataDir, log)
   let chosen: Protection | undefined
   // Asking for the key may open a question of the operating system, so nobody asks before there is a secret.
   const protection = () => (chosen ??= chooseProtection(dataDir, encryption))
 
   return {
     get(id) {
-      const secrets = readSecrets(file, log)
-      if (!secrets.has(id)) return null
+      const secrets = file.read()
+      if (!Object.hasOwn(secrets, id)) return null
       const cipher = protection().unlock()
       try {
-        return cipher.decrypt(Buffer.from(secrets.get(id) as string, 'base64'))
+        return cipher.decrypt(Buffer.from(secrets[id] as string, 'base64'))
       } catch (error) {
         throw localizedError(protection().explainUnreadable(id), 'secret.unreadable', { id }, error)
       }
     },
 
-    has: (id) => readSecrets(file, log).has(id),
+    has: (id) => Object.hasOwn(file.read(), id),
 
     async set(id, value) {
       const cipher = protection().unlock()
-      await withFileLock(file, () => {
-        const secrets = readSecrets(file, log)
-        writeSecrets(file, secrets.set(id, cipher.encrypt(value).toString('base64')))
-      })
+      await file.change((secrets) => edit(secrets, (all) => all.set(id, cipher.encrypt(value).toString('base64'))))
     },
 
     async delete(id) {
-      await withFileLock(file, () => {
-        const secrets = readSecrets(file, log)
-        if (secrets.delete(id)) writeSecrets(file, secrets)
-      })
+      await file.change((secrets) => edit(secrets, (all) => all.delete(id)))
     },
   }
 }
@@ -100,22 +95,28 @@ function keychainProtection(encryption: EncryptionService): Protection {
   }
 }
 
-/** A damaged file is moved aside, so that the person can go on. One that cannot be read now must not be taken for empty. */
-function readSecrets(file: string, log: Needs['log']): Map<string, unknown> {
-  const secrets = readJsonFile(file, {
-    fallback: {},
-    validate: isRecord,
-    onCorrupt({ error, preservedPath }) {
+type Secrets = Record<string, unknown>
+
+function openSecrets(dataDir: string, log: Needs['log']): StoredFile<Secrets> {
+  const file = join(dataDir, 'secrets.json')
+  return new StoredFile(file, {
+    schema: z.custom<Secrets>(isRecord),
+    empty: {},
+    mode: 0o600,
+    onDamage({ error, preservedPath, startsAnew }) {
       // A file that could not be kept makes the reading itself fail.
       if (preservedPath === null) return
       const err =
         error instanceof SyntaxError ? error : new Error('secrets.json is valid JSON but not an object of secrets')
-      log.error({ err, file, preservedPath }, 'secrets.json unreadable; preserved corrupt file and starting empty')
+      const outcome = startsAnew ? 'starting empty' : 'going on with its last contents'
+      log.error({ err, file, preservedPath }, `secrets.json unreadable; preserved corrupt file and ${outcome}`)
     },
   })
-  return new Map(Object.entries(secrets))
 }
 
-function writeSecrets(file: string, secrets: ReadonlyMap<string, unknown>): void {
-  writeJsonAtomic(file, Object.fromEntries(secrets), 2, { mode: 0o600 })
+/** As a map, which also takes an id like "__proto__". */
+function edit(secrets: Secrets, change: (all: Map<string, unknown>) => void): Secrets {
+  const all = new Map(Object.entries(secrets))
+  change(all)
+  return Object.fromEntries(all)
 }

@@ -38,5 +38,5 @@ export {
   type ProcessOwner,
   readLinuxStat,
 } from './processIdentity.ts'
-export { NewerFileError, refuseNewerFile, StoredFile } from './storedFile.ts'
+export { type FileDamage, NewerFileError, refuseNewerFile, StoredFile } from './storedFile.ts'
 export { writeFileAtomicPreservingMode } from './userFile.ts'

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import { useFolder } from '../../../../test/support/folder.ts'
-import { type JsonCorruption, NewerFileError, StoredFile } from './index.ts'
+import { type FileDamage, NewerFileError, StoredFile } from './index.ts'
 
 // The real functions, each of which a test can make fail.
 vi.mock(import('node:fs'), { spy: true })
@@ -13,7 +13,7 @@ type Notes = z.infer<typeof Notes>
 
 let folder: string
 let path: string
-let damages: JsonCorruption[]
+let damages: FileDamage[]
 
 beforeEach(() => {
   folder = useFolder()
@@ -23,7 +23,7 @@ beforeEach(() => {
 
 afterEach(() => vi.resetAllMocks())
 
-const onDamage = (damage: JsonCorruption) => damages.push(damage)
+const onDamage = (damage: FileDamage) => damages.push(damage)
 
 /** As another process would. */
 function open(options?: { survivesRemoval: boolean }): StoredFile<Notes> {
@@ -76,7 +76,10 @@ test.each(['{"version":2,"notes":[', '{"version":2}'])(
 
     writeFileSync(path, damaged)
     expect(listTexts()).toEqual([])
-    expect(damages.map(({ preservedPath }) => preservedPath)).toEqual([`${path}.corrupt-0`, `${path}.corrupt-1`])
+    expect(damages).toMatchObject([
+      { preservedPath: `${path}.corrupt-0`, startsAnew: false },
+      { preservedPath: `${path}.corrupt-1`, startsAnew: true },
+    ])
   },
 )
 

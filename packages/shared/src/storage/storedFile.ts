@@ -24,6 +24,11 @@ function versionOf(stored: unknown): number {
   return isRecord(stored) && Number.isInteger(stored.version) ? Number(stored.version) : 1
 }
 
+export interface FileDamage extends JsonCorruption {
+  /** Nothing is known of what the file held. */
+  startsAnew: boolean
+}
+
 interface StoredFileOptions<T> {
   /** A change writes what it answers: with `z.looseObject`, the fields that a newer version has added stay. */
   schema: z.ZodType<T>
@@ -37,7 +42,7 @@ interface StoredFileOptions<T> {
    */
   survivesRemoval?: boolean
   /** Told of a damaged file, once that is kept elsewhere. What it throws reaches the caller. */
-  onDamage?(corruption: JsonCorruption): void
+  onDamage?(damage: FileDamage): void
 }
 
 /** What a file holds, for this version. */
@@ -111,7 +116,7 @@ export class StoredFile<T> {
     }
     if (reading.state === 'corrupt' && isPatient) {
       const { error, preservedPath } = reading
-      onDamage?.({ error, preservedPath })
+      onDamage?.({ error, preservedPath, startsAnew: this.#text === undefined })
       if (preservedPath === null) throw new CorruptFileError(this.#path, null, error)
     }
     if (reading.state === 'missing' && !survivesRemoval) this.#text = undefined
