@@ -17,10 +17,15 @@ const blockedRanges = new Set([
   'multicast',
 ])
 
+/** Clouds hand settings and keys to their machines there, as most of them do at a link-local address. */
+const cloudAddresses = new Set(['168.63.129.16', '192.0.0.192'])
+
 /** Whether an address belongs to this machine or the network around it. False for text that is no address. */
 export function isBlockedIp(text: string): boolean {
   const ip = text.trim()
-  return ipaddr.isValid(ip) && blockedRanges.has(unwrapIpv4(ipaddr.parse(ip)).range())
+  if (!ipaddr.isValid(ip)) return false
+  const address = unwrapIpv4(ipaddr.parse(ip))
+  return blockedRanges.has(address.range()) || cloudAddresses.has(address.toString())
 }
 
 /** An IPv6 address can stand for one of IPv4, which is also how networks without IPv4 reach such addresses. */

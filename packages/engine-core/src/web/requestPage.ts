@@ -1,7 +1,6 @@
 import http, { type IncomingMessage } from 'node:http'
 import https from 'node:https'
-import { PassThrough } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
+import { PassThrough, pipeline } from 'node:stream'
 import { createBrotliDecompress, createGunzip } from 'node:zlib'
 import { assertUrlAllowed, guardedLookup, type Network } from './networkGuard.ts'
 import type { Page } from './pageText.process.ts'
@@ -53,15 +52,16 @@ async function send(url: URL, signal: AbortSignal | undefined, network: Network)
 }
 
 async function readBody(response: IncomingMessage): Promise<Buffer> {
+  const decoder = createDecoder(response.headers['content-encoding'])
+  // Whatever ends one of them early ends the other. The loop hears of it.
+  pipeline(response, decoder, () => {})
   const chunks: Buffer[] = []
   let size = 0
-  await pipeline(response, createDecoder(response.headers['content-encoding']), async (decoded) => {
-    for await (const chunk of decoded) {
-      chunks.push(chunk)
-      size += chunk.length
-      if (size > MAX_BODY_MB * 1e6) throw new Error(`The page is larger than ${MAX_BODY_MB} MB.`)
-    }
-  })
+  for await (const chunk of decoder) {
+    chunks.push(chunk)
+    size += chunk.length
+    if (size > MAX_BODY_MB * 1e6) throw new Error(`The page is larger than ${MAX_BODY_MB} MB.`)
+  }
   return Buffer.concat(chunks)
 }
 

@@ -50,6 +50,8 @@ test.each([
   ['127.0.0.1', true],
   [' 10.1.2.3', true],
   ['169.254.169.254', true],
+  ['168.63.129.16', true],
+  ['::ffff:192.0.0.192', true],
   ['0.0.0.0', true],
   ['::1', true],
   ['::ffff:127.0.0.1', true],
@@ -118,7 +120,7 @@ test.each<[string, RequestListener, string]>([
   ['that its scripts would draw', show('<div id="root"></div>'), 'no text'],
   ['that is missing', (_, response) => response.writeHead(404).end(), '404 Not Found'],
   ['that is a picture', show('', { 'content-type': 'image/png' }), 'image/png'],
-  ['that unpacks to a flood', show(gzipSync(Buffer.alloc(11e6)), { 'content-encoding': 'gzip' }), 'larger than 10 MB'],
+  ['that unpacks to a flood', show(gzipSync(Buffer.alloc(200e6)), { 'content-encoding': 'gzip' }), 'larger than 10 MB'],
 ])('a page %s is refused', async (_, listener, reason) => {
   pages['/'] = listener
   await expect(read('/')).rejects.toThrow(reason)
