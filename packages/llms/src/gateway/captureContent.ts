@@ -12,10 +12,10 @@ const REDACTED = '[REDACTED]'
 
 /** Under these names stand the words of people and models, and whatever they have looked at. */
 const PROMPT_KEY =
-  /^(?:arguments|content|data|description|image|image_url|input|instructions|output|prompt|query|reasoning|summary|system|systemprompt|text|thinking|value)$/i
+  /^(?:arguments|bytes|content|data|description|file_data|image|image_url|input|instructions|output|prompt|query|reasoning|reasoning_content|summary|system|systemprompt|text|thinking|value)$/i
 
 /** What stands under these names was said or seen as a whole, such as the command that a tool was called with. */
-const PROMPT_OBJECT_KEY = /^(?:args|arguments|input|output|result|value)$/i
+const PROMPT_OBJECT_KEY = /^(?:args|arguments|input|output|response|result|value)$/i
 
 /** A key that an address carries, as in "?key=…". */
 const ADDRESS_SECRET = /(?<=[?&](?:[\w-]*(?:key|secret|signature|token)|sig)=)[^&#\s"]+/gi
@@ -84,7 +84,8 @@ function sanitizeCaptureValue(value: unknown, key = '', seen = new Set<object>()
       const body = parseJson(value)
       return body === undefined ? '[REDACTED BODY]' : sanitizeCaptureValue(body, '', seen)
     }
-    return PROMPT_KEY.test(key) ? describeText(value) : redactCaptureString(value)
+    const isSaid = PROMPT_KEY.test(key) || value.startsWith('data:')
+    return isSaid ? describeText(value) : redactCaptureString(value)
   }
   if (typeof value !== 'object' || value === null) return value
   if (seen.has(value)) return '[REDACTED CIRCULAR]'

@@ -3,9 +3,11 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { startModelServer } from '../../../../test/support/modelServer/index.ts'
+import { pngPicture } from '../../../../test/support/picture.ts'
 import { createHandlerAsync } from './apiHandler.ts'
 
 const KEY = 'sk-pretend-0123456789'
+const PICTURE = pngPicture()
 
 /** The pretend server knows no keys in addresses. */
 const send = (address: string, init?: RequestInit) => fetch(address.replace(/\?.*/, ''), init)
@@ -24,7 +26,7 @@ async function capture(mode: string) {
   const baseUrl = `${server.url}/chat/completions?key=${KEY}&x=`
   const config = {
     providerId: 'openai-compatible',
-    modelId: 'm',
+    modelId: 'deepseek-m',
     baseUrl,
     apiKey: KEY,
     cacheScopeId: 's1',
@@ -32,9 +34,10 @@ async function capture(mode: string) {
   }
   const handler = await createHandlerAsync(config)
   const call = { id: 'c', type: 'tool_use', name: 'run', input: { command: 'cat diary.txt' } } as const
+  const picture = { type: 'image', data: PICTURE, mediaType: 'image/png' } as const
   const messages = [
-    { role: 'user', content: 'My secret plan' },
-    { role: 'assistant', content: [call] },
+    { role: 'user', content: [{ type: 'text', text: 'My secret plan' }, picture] },
+    { role: 'assistant', content: [{ type: 'thinking', thinking: 'A diary?' }, call] },
     { role: 'user', content: [{ type: 'tool_result', tool_use_id: 'c', content: 'Dear diary' }] },
   ] as const
   const chunks: object[] = []
@@ -50,15 +53,15 @@ test('a captured request tells its shape, and neither a key nor a word that was 
     expect.stringMatching(/^cap_[\da-f]{16}\.ai_sdk_prompt\.1\.capture\.json$/),
     expect.stringMatching(/\.wire_request\.1\.capture\.json$/),
   ])
-  for (const said of [KEY, 'plan', 'diary', 'Be brief']) expect(texts.join()).not.toContain(said)
+  for (const said of [KEY, 'plan', 'diary', 'Be brief', PICTURE]) expect(texts.join()).not.toContain(said)
   const [prompt, wire] = texts.map((text) => JSON.parse(text) as Record<string, unknown>)
   expect(prompt).toMatchObject({
     captureStage: 'ai_sdk_prompt',
-    correlation: { providerId: 'openai-compatible', modelId: 'm', sessionId: 's1' },
+    correlation: { providerId: 'openai-compatible', modelId: 'deepseek-m', sessionId: 's1' },
     summary: { messages: { messageCount: 4, roleCounts: { system: 1, user: 1, assistant: 1, tool: 1 } } },
     promptCache: { classification: 'baseline' },
   })
-  expect(wire).toMatchObject({ payload: { method: 'POST', body: { model: 'm', stream: true } } })
+  expect(wire).toMatchObject({ payload: { method: 'POST', body: { model: 'deepseek-m', stream: true } } })
   expect(statSync(join(directory, files[0]!)).mode & 0o777).toBe(0o600)
 })
 
