@@ -27,6 +27,10 @@ test('each request is compared with the one before it in its session', () => {
   expect(ask({ tools: [write], systemPrompt: 'You write.' })).toEqual(['legitimate_change', ['systemPrompt', 'tools']])
   expect(ask({}, ['text'])).toEqual(['not_supported', ['systemPrompt', 'tools']])
   expect(getLatestPromptCacheDiagnostic()).toMatchObject({ providerId: 'acme', strategy: 'unknown', sequence: 5 })
-  const counters = { baselines: 2, stable: 1, legitimateChanges: 1, reorders: 1, notSupported: 1 }
-  expect(getPromptCacheMetrics()).toEqual({ observations: 6, ...counters })
+  const metadata = { sessionId: 's1', memory: ['Use pnpm'], rules: 'Be brief', cacheStrategy: 'pinned' }
+  expect(ask({ metadata })).toEqual(['legitimate_change', ['rules', 'memory']])
+  expect(ask({ metadata: { ...metadata, memory: ['Use npm'] } })).toEqual(['legitimate_change', ['memory']])
+  expect(getLatestPromptCacheDiagnostic()).toMatchObject({ strategy: 'pinned' })
+  const counters = { baselines: 2, stable: 1, legitimateChanges: 3, reorders: 1, notSupported: 1 }
+  expect(getPromptCacheMetrics()).toEqual({ observations: 8, ...counters })
 })

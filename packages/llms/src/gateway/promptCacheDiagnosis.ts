@@ -1,7 +1,14 @@
 import { createHash } from 'node:crypto'
-import type { PromptCacheDiagnosis, PromptCacheMetrics, ToolDescription } from '@loomdesk/engine-shared'
+import {
+  type PromptCacheDiagnosis,
+  type PromptCacheMetrics,
+  safeJsonStringify,
+  type ToolDescription,
+} from '@loomdesk/engine-shared'
 import { shouldApplyPromptCache } from '../reasoning/index.ts'
 import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
+
+type Metadata = GatewayRequest['metadata']
 
 /** What stands before the conversation in a request, as digests. */
 interface Prefix {
@@ -10,11 +17,25 @@ interface Prefix {
   model: string
   effort: string
   betaHeaders: string
+  rules: string
+  cacheControl: string
+  memory: string
+  attachments: string
   /** The tools without their order. */
   toolsSet: string
 }
 
-const SEGMENTS = ['systemPrompt', 'tools', 'model', 'effort', 'betaHeaders'] as const
+const SEGMENTS = [
+  'systemPrompt',
+  'rules',
+  'tools',
+  'model',
+  'effort',
+  'cacheControl',
+  'memory',
+  'attachments',
+  'betaHeaders',
+] as const
 const BETA_HEADER = /(?:^|[-_])(?:beta|preview)(?:$|[-_])/i
 const MAX_SESSIONS = 100
 
@@ -66,7 +87,7 @@ export function diagnosePromptCache(
   metrics[COUNTERS[classification]] += 1
   latest = {
     providerId: context.config.routingProviderId ?? request.providerId,
-    strategy: isMarked ? 'provider-marked' : 'unknown',
+    strategy: findStrategy(request.metadata) ?? (isMarked ? 'provider-marked' : 'unknown'),
     classification,
     changedSegments,
     sequence: now.sequence,
@@ -92,11 +113,19 @@ function remember(session: string, request: { prefix: Prefix; sequence: number }
   if (previous.size > MAX_SESSIONS) previous.delete(oldest)
 }
 
+function findStrategy({ cacheStrategy, promptCacheStrategy, cache_strategy }: Metadata = {}): string | undefined {
+  const named = [cacheStrategy, promptCacheStrategy, cache_strategy]
+  return named.map((name) => (typeof name === 'string' ? name.trim() : '')).find(Boolean)
+}
+
 function digestPrefix(
-  { systemPrompt = '', tools = [], modelId, reasoning }: GatewayRequest,
+  { systemPrompt = '', tools = [], modelId, reasoning, metadata = {} }: GatewayRequest,
   { config }: ProviderCallContext,
 ): Prefix {
   const toolDigests = tools.map(digestTool)
+  // Hosts tell what else stands there, each under a name of its own.
+  const digestFirst = (...names: string[]) =>
+    digest(safeJsonStringify(names.map((name) => metadata[name]).find((value) => value !== undefined)))
   const betaHeaders = Object.entries(config.headers ?? {}).filter(([name]) => BETA_HEADER.test(name))
   return {
     systemPrompt: digest(systemPrompt),
@@ -105,6 +134,10 @@ function digestPrefix(
     model: modelId,
     effort: JSON.stringify(reasoning ?? {}),
     betaHeaders: digest(JSON.stringify(betaHeaders)),
+    rules: digestFirst('rules', 'instructionRules', 'systemRules'),
+    cacheControl: digestFirst('cacheControl', 'cache_control'),
+    memory: digestFirst('memory', 'memoryIndex', 'memoryHash', 'memory_index'),
+    attachments: digestFirst('attachments', 'attachmentManifest', 'attachmentHashes'),
   }
 }
 

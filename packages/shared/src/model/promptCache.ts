@@ -2,8 +2,8 @@
 export interface PromptCacheDiagnosis {
   /** The service that was asked, such as "groq". */
   providerId: string
-  /** "provider-marked" where the request says what to keep, "unknown" where the provider decides. */
-  strategy: 'provider-marked' | 'unknown'
+  /** What the host has named, else "provider-marked" where the request says what to keep, and "unknown" elsewhere. */
+  strategy: string
   /**
    * "baseline" is the first request of its session. With "reorder" the tools are the same in another order, which costs as
    * much as a change.
