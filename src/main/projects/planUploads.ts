@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { type JsonCorruption, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { StoredFile, withFileLock } from '@loomdesk/engine-shared/storage'
 import { type PlanItem, PlanItemSchema, type PlanRevision } from '@loomdesk/ipc/areas/plan'
 import { type ProjectFailure, ProjectPlanTaskSchema } from '@loomdesk/ipc/areas/project'
 import { z } from 'zod'
@@ -28,6 +28,9 @@ const UploadSchema = z.object({
 })
 type Upload = z.infer<typeof UploadSchema>
 
+/** As it is: a newer version may have more to say of a plan. */
+const StoredUpload = z.custom<Upload>((value) => UploadSchema.safeParse(value).success)
+
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   service: Pick<ProjectService, 'createPlanTask' | 'deletePlanTask' | 'reorderPlanTasks' | 'updatePlanTask'>
   resolveAccountId(): string | undefined
@@ -46,6 +49,7 @@ const PATIENCE_MS = 5 * 60_000
 export class PlanUploads {
   readonly #needs: Needs
   readonly #path: string
+  readonly #queue: StoredFile<Upload[]>
   #sending = Promise.resolve()
   #retry: NodeJS.Timeout | undefined
   /** Without the ids of this computer, each attempt would add the same tasks once more. */
@@ -54,13 +58,20 @@ export class PlanUploads {
   constructor(needs: Needs) {
     this.#needs = needs
     this.#path = join(needs.dataDir, 'plan-sync-queue.json')
+    // Each change of a plan sends all that is new in it, so a damaged file costs little.
+    this.#queue = new StoredFile(this.#path, {
+      schema: z.array(StoredUpload),
+      empty: [],
+      mode: 0o600,
+      onDamage: (damage) => needs.log.error(damage, 'The queue of plans for the account service is damaged'),
+    })
   }
 
   /** Once this resolves, the change reaches the service, whatever becomes of this process. */
   async add(place: SharedPlan, { revision, items }: PlanRevision, before: readonly PlanItem[]): Promise<void> {
     const tasks = toSharedTasks(items)
     const isShared = !isDeepStrictEqual(tasks, toSharedTasks(before))
-    await this.#change((uploads) => {
+    await this.#queue.change((uploads) => {
       const waiting = uploads.find(({ sessionId }) => sessionId === place.planId)
       if (!waiting && !isShared) return uploads
       const current = new Set(tasks.map(({ id }) => id))
@@ -81,7 +92,7 @@ export class PlanUploads {
   }
 
   isWaiting(planId: string): boolean {
-    return this.#read().some(({ sessionId }) => sessionId === planId)
+    return this.#queue.read().some(({ sessionId }) => sessionId === planId)
   }
 
   /** Resolves when all that waits has been tried. What has failed is tried again later. */
@@ -91,12 +102,12 @@ export class PlanUploads {
   }
 
   async removePlan(planId: string): Promise<void> {
-    await this.#change((uploads) => uploads.filter(({ sessionId }) => sessionId !== planId))
+    await this.#queue.change((uploads) => uploads.filter(({ sessionId }) => sessionId !== planId))
   }
 
   /** The plans of a project that wait. They may be in no list of its plans yet. */
   listPlans(projectId: string): string[] {
-    return this.#read().flatMap((upload) => (upload.projectId === projectId ? [upload.sessionId] : []))
+    return this.#queue.read().flatMap((upload) => (upload.projectId === projectId ? [upload.sessionId] : []))
   }
 
   dispose(): void {
@@ -109,7 +120,7 @@ export class PlanUploads {
     if (!existsSync(this.#path)) return
     try {
       await withFileLock(`${this.#path}.sending`, () => this.#sendAll(), { timeoutMs: PATIENCE_MS })
-      if (this.#read().length > 0) this.#tryAgainLater()
+      if (this.#queue.read().length > 0) this.#tryAgainLater()
     } catch (error) {
       this.#needs.log.warn({ err: error }, 'la cola durable de sesiones compartidas sigue pendiente')
       this.#tryAgainLater()
@@ -122,7 +133,7 @@ export class PlanUploads {
     const isDue = ({ operationId, accountId = resolveAccountId() }: Upload) =>
       !failed.has(operationId) && accountId === resolveAccountId()
     while (this.#hasOwnIds) {
-      const upload = this.#read().find(isDue)
+      const upload = this.#queue.read().find(isDue)
       if (!upload) return
       const failure = await this.#send(upload)
       if (failure === 'offline') return
@@ -184,7 +195,7 @@ export class PlanUploads {
   /** The plan may have changed again meanwhile. Then only what is new since is left to be sent. */
   async #finish(sent: Upload): Promise<void> {
     const base = toSharedTasks(sent.items)
-    await this.#change((uploads) =>
+    await this.#queue.change((uploads) =>
       uploads.flatMap((upload) => {
         if (upload.sessionId !== sent.sessionId) return upload
         return isDeepStrictEqual(upload, sent) ? [] : { ...upload, base }
@@ -196,21 +207,4 @@ export class PlanUploads {
     clearTimeout(this.#retry)
     this.#retry = setTimeout(() => void this.send(), RETRY_MS).unref()
   }
-
-  #change(change: (uploads: Upload[]) => Upload[]): Promise<void> {
-    return withFileLock(this.#path, () => {
-      const uploads = this.#read()
-      const changed = change(uploads)
-      if (!isDeepStrictEqual(changed, uploads)) writeJsonAtomic(this.#path, changed, undefined, { mode: 0o600 })
-    })
-  }
-
-  /** Each change of a plan sends all that is new in it, so a damaged file costs little. It is kept. */
-  #read(): Upload[] {
-    const onCorrupt = ({ error, preservedPath }: JsonCorruption) =>
-      this.#needs.log.error({ err: error, preservedPath }, 'The queue of plans for the account service is damaged')
-    return readJsonFile<Upload[]>(this.#path, { fallback: [], validate: isQueue, onCorrupt })
-  }
 }
-
-const isQueue = (value: unknown): value is Upload[] => z.array(UploadSchema).safeParse(value).success
