@@ -131,6 +131,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     attachments: attachments.ofMessages,
     requireProjectAccess: (projectId, surface) => projects.access.requireProjectAccess(projectId, surface),
     createInWorktree: (input) => worktrees.copies.createSession(input),
+    markWorkspaces: (listed) => git.markWorkspaces(listed),
   })
   const resolveAccountId = () => account.auth.status().user?.id
   const world: World = {
@@ -147,6 +148,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     listSecrets,
     resolveAccountId,
   }
+  const git = openGit(world)
   const worktrees = openWorktrees({ ...world, getJobs: () => jobs.service })
   const remoteHosts = openRemoteHosts(world)
   const jobs = openJobs({ ...world, resolveRemoteHost: remoteHosts.resolveRemoteHost })
@@ -181,7 +183,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     files: openFiles(world),
     comments: openComments(world),
     analysis: openAnalysis(world),
-    git: openGit(world),
+    git,
     terminal: openTerminal({ ...world, registry: sessions.ptySurfaces }),
     usage: openUsage(world),
     vision: openVision(world),

@@ -28,8 +28,10 @@ export class WorkspaceStates {
   /** Adds what is known soon. The rest follows in events. */
   async mark(sessions: readonly SessionSummary[]): Promise<SessionListEntry[]> {
     const folders = new Set(sessions.filter(isHere).map(({ workspaceRoot }) => workspaceRoot))
-    const readings = [...folders].map((folder) => this.refresh(folder))
-    await Promise.race([Promise.all(readings), sleep(MAX_WAIT_MS)])
+    const read = () => Promise.all([...folders].map((folder) => this.refresh(folder)))
+    // The window that has just started waits for its first list.
+    if (this.#known.size === 0) setImmediate(read)
+    else await Promise.race([read(), sleep(MAX_WAIT_MS)])
     return sessions.map((session) => {
       const workspaceState = isHere(session) ? this.#known.get(session.workspaceRoot) : undefined
       return workspaceState ? { ...session, workspaceState } : session
