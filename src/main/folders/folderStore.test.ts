@@ -1,8 +1,9 @@
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
-import { FolderStore } from './index.ts'
+import { FolderStore, openFolders } from './index.ts'
 
 let base: TestBase
 beforeEach(() => void (base = openTestBase()))
@@ -45,4 +46,14 @@ test('a folder says where its documents lie, and refuses itself as the place', a
 
   rmSync(folder, { recursive: true })
   expect(store.describe()).toEqual([{ path: folder, name: 'project', diskEmpty: true, isGone: true }])
+})
+
+test('every interface hears of each change of the list', async () => {
+  const invoke = connectWindow(openFolders({ ...base, listSessionFolders: () => [] }).channels)
+  const path = '/work/a'
+  await invoke('folder:add', { path })
+  await invoke('folder:setDocsPath', { path, docsPath: 'docs' })
+  await invoke('folder:setWorktreesPath', { path, worktreesPath: null })
+  await invoke('folder:remove', { path })
+  expect(base.events).toEqual(Array(4).fill({ kind: 'folders-updated', payload: { folderPath: path } }))
 })

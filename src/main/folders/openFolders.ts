@@ -12,29 +12,23 @@ interface Needs extends ServiceBase {
 
 /** Opens the folders that a person works in, as the sidebar shows them. */
 export function openFolders({ listSessionFolders, ...base }: Needs) {
+  const { broadcast } = base
   const store = new FolderStore(base)
   const answer = () => ({ folders: store.describe() })
+  const change = async (folderPath: string, work: Promise<void>) => {
+    await work
+    broadcast({ kind: 'folders-updated', payload: { folderPath } })
+    return answer()
+  }
   const channels = serve(folderChannels, {
     'folder:list': async () => {
       await store.seedOnce(listSessionFolders())
       return answer()
     },
-    'folder:add': async ({ path }) => {
-      await store.add(path)
-      return answer()
-    },
-    'folder:remove': async ({ path }) => {
-      await store.remove(path)
-      return answer()
-    },
-    'folder:setDocsPath': async ({ path, docsPath }) => {
-      await store.setDocsPath(path, docsPath)
-      return answer()
-    },
-    'folder:setWorktreesPath': async ({ path, worktreesPath }) => {
-      await store.setWorktreesPath(path, worktreesPath)
-      return answer()
-    },
+    'folder:add': ({ path }) => change(path, store.add(path)),
+    'folder:remove': ({ path }) => change(path, store.remove(path)),
+    'folder:setDocsPath': ({ path, docsPath }) => change(path, store.setDocsPath(path, docsPath)),
+    'folder:setWorktreesPath': ({ path, worktreesPath }) => change(path, store.setWorktreesPath(path, worktreesPath)),
     'folder:browse': (input, { deviceId }) => {
       const path = input?.path
       // Another device than the window sees the person's home and the folders in use.

@@ -114,13 +114,14 @@ test('capabilities are what the provider reports, else what is known, with what 
   expect(resolveModelCapabilities(undefined, 'new')).toEqual({ known: false, capabilities: [] })
 })
 
-test('people choose what the pickers show, of models that exist', async () => {
-  const { invoke, providers } = openTestProviders()
+test('people choose what the pickers of all interfaces show, of models that exist', async () => {
+  const { invoke, providers, notices } = openTestProviders()
   const { id } = await providers.upsertProvider({ type: 'openai-compatible', name: 'Deep' })
   const modelDisplayNames = { a: 'Model A' }
   await providers.updateRecord(id, () => ({ models: ['a', 'b'], hiddenModels: ['gone'], modelDisplayNames }))
 
   await invoke('provider:setHiddenModels', { id, hidden: ['gone', 'b', 'b'] })
+  expect(notices).toEqual([{ ok: true, providerId: id, models: ['a', 'b'] }])
   expect(await invoke('provider:modelOptions')).toMatchObject([{ label: 'deep1-Model A' }])
   expect(await invoke('provider:allModelOptions')).toMatchObject([
     { hidden: undefined },

@@ -36,7 +36,7 @@ export function openProviders({ secrets, ...base }: Needs) {
       return askOnce(store, { ...question, ...helper })
     },
     settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent, modelCatalogUrl],
-    channels: buildProviderHandlers({ providers: store, refresher, catalog }),
+    channels: buildProviderHandlers({ ...base, providers: store, refresher, catalog }),
     start() {
       catalog.start()
       void refresher.refreshAllProviders(stopping.signal)

@@ -1,5 +1,6 @@
-import { modelChannels, providerChannels } from '@loomdesk/ipc/areas/provider'
+import { modelChannels, providerChannels, type ProviderModelCache } from '@loomdesk/ipc/areas/provider'
 import { serve } from '../ipc/index.ts'
+import type { ServiceBase } from '../service/index.ts'
 import { resolveProviderCapabilities } from './adapterCapabilities.ts'
 import type { CatalogLoader } from './catalogLoader.ts'
 import { describeModelCache } from './modelOptions.ts'
@@ -16,13 +17,20 @@ import {
 import { catalogEntryToUpsert, providerCatalog } from './providerCatalog.ts'
 import type { ProviderStore } from './providerStore.ts'
 
-interface ProviderHandlerNeeds {
+interface ProviderHandlerNeeds extends Pick<ServiceBase, 'broadcast'> {
   providers: ProviderStore
   refresher: ModelRefresher
   catalog: CatalogLoader
 }
 
-export function buildProviderHandlers({ providers, refresher, catalog }: ProviderHandlerNeeds) {
+export function buildProviderHandlers({ providers, refresher, catalog, broadcast }: ProviderHandlerNeeds) {
+  const announce = (providerId: string, models: string[]) =>
+    broadcast({ kind: 'provider-models-updated', payload: { ok: true, providerId, models } })
+  const change = async (providerId: string, work: Promise<ProviderModelCache>) => {
+    const cache = await work
+    announce(providerId, cache.models)
+    return cache
+  }
   return serve(
     { ...providerChannels, ...modelChannels },
     {
@@ -34,7 +42,10 @@ export function buildProviderHandlers({ providers, refresher, catalog }: Provide
         catalog.start()
         return summary
       },
-      'provider:delete': ({ id }) => providers.deleteProvider(id),
+      'provider:delete': async ({ id }) => {
+        await providers.deleteProvider(id)
+        announce(id, [])
+      },
       'provider:test': ({ id }) => refresher.testConnection(id),
       'provider:refreshModels': ({ id }) => refresher.refreshProviderModels(id),
       'provider:capabilities': ({ providerId }) =>
@@ -42,13 +53,13 @@ export function buildProviderHandlers({ providers, refresher, catalog }: Provide
       'provider:cachedModels': ({ id }) => describeModelCache(providers.requireRecord(id)),
       'provider:modelOptions': () => providers.listModelOptions(),
       'provider:allModelOptions': () => providers.listModelOptions({ includeHidden: true }),
-      'provider:setHiddenModels': ({ id, hidden }) => setHiddenModels(providers, id, hidden),
-      'provider:setModelAlias': (input) => setModelAlias(providers, input),
-      'provider:setModelContext': (input) => setModelContext(providers, input),
-      'provider:setModelThinking': (input) => setModelThinking(providers, input),
-      'provider:setModelPricing': (input) => setModelPricing(providers, input),
-      'provider:setModelVision': (input) => setModelVision(providers, input),
-      'provider:setModelMaxSubagents': (input) => setModelMaxSubagents(providers, input),
+      'provider:setHiddenModels': ({ id, hidden }) => change(id, setHiddenModels(providers, id, hidden)),
+      'provider:setModelAlias': (input) => change(input.id, setModelAlias(providers, input)),
+      'provider:setModelContext': (input) => change(input.id, setModelContext(providers, input)),
+      'provider:setModelThinking': (input) => change(input.id, setModelThinking(providers, input)),
+      'provider:setModelPricing': (input) => change(input.id, setModelPricing(providers, input)),
+      'provider:setModelVision': (input) => change(input.id, setModelVision(providers, input)),
+      'provider:setModelMaxSubagents': (input) => change(input.id, setModelMaxSubagents(providers, input)),
       'model:capabilities': ({ modelId, providerId = '' }) => providers.resolveModelCapabilities(providerId, modelId),
     },
   )

@@ -94,7 +94,7 @@ test('an address without the "/v1" at its end is corrected', async () => {
 })
 
 test('an edit changes what it names, and the key only when it holds one', async () => {
-  const { invoke, providers } = openTestProviders()
+  const { invoke, notices, providers } = openTestProviders()
   const entered = { ...compatible, name: 'Claude', apiKey: KEY, defaultMode: 'yolo', costCurrency: 'EUR' } as const
   const { id } = await invoke('provider:upsert', entered)
   await providers.updateRecord(id, () => ({ models: ['m'], modelsRefreshedAt: 1, modelMaxSubagents: { m: 0 } }))
@@ -112,6 +112,7 @@ test('an edit changes what it names, and the key only when it holds one', async 
   expect(providers.connect(choice)).toMatchObject({ apiKey: undefined, baseUrl: undefined })
 
   await invoke('provider:delete', { id })
+  expect(notices.at(-1)).toEqual({ ok: true, providerId: id, models: [] })
   await invoke('provider:delete', { id })
   expect(await invoke('provider:list')).toEqual([])
   await expect(invoke('provider:upsert', { ...compatible, id, name: 'Gone' })).rejects.toThrow(id)
