@@ -1,9 +1,12 @@
 import { once } from 'node:events'
+import { writeFileSync } from 'node:fs'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import type { AgentMessagePart, AgentModelEvent, ProviderConfig } from '@loomdesk/engine-shared'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { pngPicture } from '../../../../test/support/picture.ts'
 import { createHandlerAsync } from './apiHandler.ts'
 
@@ -74,11 +77,16 @@ test('Bedrock is asked at its address, and with the key that was entered', async
   const { requests, url } = await listen(() => undefined)
   const aws = { accessKey: 'AKIA', secretKey: 'hidden' }
   const config = { providerId: 'bedrock', modelId: 'anthropic.claude-x', baseUrl: url, region: 'eu-west-1' }
+  const credentials = join(useFolder(), 'credentials')
+  writeFileSync(credentials, '[work]\naws_access_key_id = AKIAWORK\naws_secret_access_key = hidden\n')
+  vi.stubEnv('AWS_SHARED_CREDENTIALS_FILE', credentials)
   await ask({ ...config, apiKey: 'entered' })
+  await ask({ ...config, aws: { profile: 'work' } })
   const [refusal] = (await ask({ ...config, aws })).slice(-1)
   expect(refusal).toMatchObject({ reason: 'error', status: 403 })
   expect(requests.map(({ headers }) => headers.authorization)).toEqual([
     'Bearer entered',
+    expect.stringContaining('Credential=AKIAWORK'),
     expect.stringMatching(/^AWS4-HMAC-SHA256 Credential=AKIA.*eu-west-1/),
   ])
 })
@@ -98,6 +106,13 @@ test('Claude on Bedrock thinks as much as it shall, and caches the conversation'
     messages: [{ content: [{ text: 'Hello' }, { cachePoint: { type: 'default' } }] }],
     additionalModelRequestFields: { thinking: { type: 'adaptive' }, output_config: { effort: 'high' } },
   })
+})
+
+test('an endpoint of Azure learns for which version a request was written', async () => {
+  const { requests, url } = await listen(() => undefined)
+  const azure = { apiVersion: '2026-10-01' }
+  await ask({ providerId: 'openai-compatible', modelId: 'gpt', baseUrl: url, apiKey: 'k', azure })
+  expect(requests.map(({ path }) => path)).toEqual(['/chat/completions?api-version=2026-10-01'])
 })
 
 test('two accounts of SAP AI Core each work with their own sign-in', async () => {

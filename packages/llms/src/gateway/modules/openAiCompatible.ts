@@ -1,17 +1,20 @@
 import { createOpenAICompatible } from '@ai-sdk/openai-compatible'
 import { isRecord, splitToolImagesMiddleware } from '@loomdesk/engine-shared'
 import { wrapLanguageModel } from 'ai'
-import { type ProviderModuleFactory, resolveApiKey, withVersion } from './providerModule.ts'
+import { type ProviderModuleFactory, readStringOption, resolveApiKey, withVersion } from './providerModule.ts'
 import { readReasoningDetails, returnReasoningDetails } from './reasoningDetails.ts'
 
 export const createOpenAICompatibleProvider: ProviderModuleFactory = (settings, { provider }) => {
   const { baseUrl, headers, fetch } = settings
   if (!baseUrl) throw new Error(`The provider "${provider.name}" has no address.`)
+  const apiVersion = readStringOption(settings, 'apiVersion')
   const options = {
     name: provider.id,
     baseURL: baseUrl,
     apiKey: resolveApiKey(settings),
     headers,
+    // Azure wants to know for which one a request was written.
+    queryParams: apiVersion === undefined ? undefined : { 'api-version': apiVersion },
     includeUsage: true,
     transformRequestBody: placeCacheMarks,
   }
