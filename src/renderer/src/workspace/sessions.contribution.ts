@@ -1,6 +1,8 @@
 import { Archive, ArchiveRestore, Pencil, Trash2 } from 'lucide-react'
 import { contribute, listEndings } from '../contributions/index.ts'
 import { isActive, sessionActions } from '../components/sessions/index.ts'
+import { stopTurn } from '../components/sessions/stopTurn.ts'
+import { StopIcon } from '../components/ui/index.ts'
 import { ArchiveSessionDialog } from './ArchiveSessionDialog.tsx'
 import { DeleteSessionDialog } from './DeleteSessionDialog.tsx'
 // One of the two is what a start shows, so they come with the page.
@@ -18,6 +20,13 @@ declare module '../contributions/views.ts' {
 contribute('sessions', {
   views: { session: { Page: SessionPage }, newSession: { Page: NewSessionPage } },
   sessionCommands: {
+    stopAgent: {
+      label: 'command.stopAgent',
+      icon: StopIcon,
+      shortcut: 'Mod+.',
+      when: (_, { state }) => isActive(state),
+      run: (_, { id }) => stopTurn(id),
+    },
     renameSession: { label: 'command.renameSession', icon: Pencil, asks: true, run: renameSession },
     archiveSession: {
       label: 'command.archiveSession',

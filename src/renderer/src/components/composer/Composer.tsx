@@ -1,5 +1,5 @@
 import { ArrowUp, Paperclip } from 'lucide-react'
-import { useContext, useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
+import { useContext, useEffect, useId, useRef, useState, type KeyboardEvent, type MouseEvent } from 'react'
 import TextareaAutosize from 'react-textarea-autosize'
 import { WorkbenchContext, type ComposerPlace } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -46,8 +46,6 @@ export interface ComposerProps {
   hasTerminals?: boolean
   /** The turn has been told to stop, and has not ended yet. */
   isStopping?: boolean
-  /** The turn goes on with an answer that is given elsewhere, where the strong button is. */
-  isWaiting?: boolean
   /** Runs "/clear". Where it is absent there is nothing to leave behind. */
   onClear?(): void
   /** Runs "/compact". Where it is absent there is no conversation yet. */
@@ -74,7 +72,6 @@ export function Composer({
   onStop,
   hasTerminals = false,
   isStopping = false,
-  isWaiting = false,
   onClear,
   onCompact,
   onSubmit,
@@ -96,7 +93,6 @@ export function Composer({
   const text = leaving?.text ?? prompt.text
   const shownImages = leaving?.images ?? images.images
   const shownFiles = leaving ? listFiles(leaving) : files.attached
-  const isEmpty = !text.trim() && shownImages.length === 0 && shownFiles.length === 0
 
   // Agents need a word on what to do with images and files.
   const canSend = !leaving && text.trim() !== '' && !files.areOnTheirWay
@@ -194,8 +190,18 @@ export function Composer({
     if (!isHandled && key === 'Enter' && !event.repeat) submit(ctrlKey || metaKey ? 'queue' : 'steer')
   }
 
-  const stop = hasTerminals ? 'composer.stopWithTerminals' : 'composer.stop'
-  const showsStop = isStopping || (onStop && isEmpty && !leaving)
+  /** For a button beside the text. */
+  const keepFocus = (act: () => unknown) => ({
+    // The text field keeps the focus, and a phone its keyboard.
+    onMouseDown: (event: MouseEvent) => event.preventDefault(),
+    onClick(event: MouseEvent) {
+      // A double click means once: after the first half, another message may stand there.
+      if (event.detail > 1) return
+      act()
+      if (event.detail === 0) field.current?.focus()
+    },
+  })
+
   return (
     <div className="relative w-full">
       {suggestions && (
@@ -281,22 +287,22 @@ export function Composer({
               />
               <IconButton icon={Paperclip} label={t('composer.attach')} onClick={() => picker.current?.click()} />
               {alerts.length > 0 && <AlertsButton open={areAlertsOpen} onToggle={toggleAlerts} />}
+              {(onStop || isStopping) && (
+                <IconButton
+                  icon={StopIcon}
+                  label={t(hasTerminals ? 'composer.stopWithTerminals' : 'composer.stop')}
+                  variant="secondary"
+                  className="aria-disabled:opacity-50"
+                  aria-disabled={isStopping}
+                  {...keepFocus(() => !isStopping && onStop?.())}
+                />
+              )}
               <IconButton
-                icon={showsStop ? StopIcon : ArrowUp}
-                label={t(showsStop ? stop : 'composer.send')}
-                variant={showsStop && isWaiting ? 'secondary' : 'primary'}
-                className="aria-disabled:opacity-50"
-                aria-disabled={isStopping}
-                disabled={!showsStop && !canSend}
-                // The text field keeps the focus, and a phone its keyboard.
-                onMouseDown={(event) => event.preventDefault()}
-                onClick={(event) => {
-                  // The second half of a double click was meant for the button that was there before: for Stop, or for Send.
-                  if (isStopping || event.detail > 1) return
-                  if (showsStop) onStop?.()
-                  else submit()
-                  if (event.detail === 0) field.current?.focus()
-                }}
+                icon={ArrowUp}
+                label={t('composer.send')}
+                variant="primary"
+                disabled={!canSend || isStopping}
+                {...keepFocus(() => submit())}
               />
             </div>
           </div>

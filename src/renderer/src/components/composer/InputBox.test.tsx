@@ -78,13 +78,12 @@ test('a failed message goes back before what was written meanwhile, to the sessi
   expect(field().value).toBe('first\n\nsecond!')
 })
 
-test('while a turn runs, the button of an empty composer stops it', async () => {
+test('a turn can be stopped while a message is being written, and nothing is sent by that', async () => {
   const stopped: string[] = []
   bridge.answer({ 'session:stop': ({ sessionId }) => void stopped.push(sessionId) })
   show()
   await write('begin')
   tellStatus('running')
-  // The second click of two fast ones finds another button than it was meant for.
   await userEvent.dblClick(screen.getByRole('button', { name: 'Send' }))
   expect([sent.length, stopped]).toEqual([1, []])
 
@@ -104,10 +103,10 @@ test('while a turn runs, the button of an empty composer stops it', async () => 
   const end = Promise.withResolvers<void>()
   bridge.answer({ 'session:stop': ({ sessionId }) => (stopped.push(sessionId), end.promise) })
   tell({ type: 'pending_prompts', payload: { sessionId, prompts } })
+  await write('half a')
   await userEvent.dblClick(screen.getByRole('button', { name: 'Stop' }))
   await waitFor(() => expect(stopped).toEqual([sessionId]))
-  expect(readDraft(sessionId)).toMatchObject({ text: 'then this\n\nand that', images: [image] })
-  // Whoever presses once more means the turn that has not ended yet, and not the messages that came back.
+  expect(readDraft(sessionId)).toMatchObject({ text: 'half a\n\nthen this\n\nand that', images: [image] })
   await userEvent.click(screen.getByRole('button', { name: 'Stop' }))
   tellStatus('idle')
   await act(async () => end.resolve())

@@ -113,7 +113,6 @@ function SessionComposer({ sessionId, onSend, onClear }: InputBoxProps) {
         onStop={isBusy || isCompacting ? () => void stop() : undefined}
         hasTerminals={hasTerminals}
         isStopping={isStopping}
-        isWaiting={isWaiting}
         onClear={() => onClear(session?.projectPath)}
         onCompact={() => void compact()}
         error={commandError}
