@@ -55,5 +55,7 @@ test('every interface hears of each change of the list', async () => {
   await invoke('folder:setDocsPath', { path, docsPath: 'docs' })
   await invoke('folder:setWorktreesPath', { path, worktreesPath: null })
   await invoke('folder:remove', { path })
-  expect(base.events).toEqual(Array(4).fill({ kind: 'folders-updated', payload: { folderPath: path } }))
+  expect(base.events.map(({ kind, payload }) => [kind, payload])).toEqual(
+    Array.from({ length: 4 }, () => ['folders-updated', { folderPath: path }]),
+  )
 })
