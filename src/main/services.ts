@@ -189,7 +189,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     vision: openVision(world),
     remoteHosts,
     jobs,
-    monitors: openMonitors({ ...world, jobs }),
+    monitors: openMonitors({ ...world, jobs, plans }),
     agents: openAgents({ ...world, jobs, agentCopies: worktrees.agentCopies }),
     plans,
     projects,

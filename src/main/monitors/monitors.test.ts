@@ -192,6 +192,10 @@ test('a damaged file costs the monitors, is kept, and stops nothing else', async
 test.each([
   [undefined, { action: 'stop', reason: 'session is unavailable or archived' }],
   [
+    { archived: false, spentUsd: 0, isPlanDone: true },
+    { action: 'stop', reason: 'session Plan is complete' },
+  ],
+  [
     { archived: true, spentUsd: 0 },
     { action: 'stop', reason: 'session is unavailable or archived' },
   ],
@@ -201,7 +205,8 @@ test.each([
   ],
   [{ archived: false, spentUsd: 4, spendLimitUsd: 5 }, { action: 'allow' }],
 ])('a session like %j may be woken: %j', (session, verdict) => {
-  expect(canReceiveMonitorWake(session as Parameters<typeof canReceiveMonitorWake>[0])).toEqual(verdict)
+  const record = session as Parameters<typeof canReceiveMonitorWake>[0]
+  expect(canReceiveMonitorWake(record, () => session !== undefined && 'isPlanDone' in session)).toEqual(verdict)
 })
 
 test('an agent that watches this machine asks, also when it writes nulls for what it leaves out', () => {

@@ -2,6 +2,7 @@ import { monitorChannels } from '@loomdesk/ipc/areas/monitor'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
 import { isJobActive, type openJobs } from '../jobs/index.ts'
+import type { openPlans } from '../plans/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { canReceiveMonitorWake } from './canReceiveMonitorWake.ts'
@@ -13,10 +14,11 @@ interface Needs extends ServiceBase {
   sessions: SessionManager
   approvals: ApprovalGate
   jobs: Pick<ReturnType<typeof openJobs>, 'notices' | 'service'>
+  plans: Pick<ReturnType<typeof openPlans>, 'isDone'>
 }
 
 /** Opens what waits for a text in an agent's place. */
-export function openMonitors({ sessions, approvals, jobs, ...base }: Needs) {
+export function openMonitors({ sessions, approvals, jobs, plans, ...base }: Needs) {
   const { broadcast, onEvent } = base
   const getFolder = (sessionId: string) => sessions.resolveFolder(sessionId)
   const sources = new MonitorSources({
@@ -31,7 +33,7 @@ export function openMonitors({ sessions, approvals, jobs, ...base }: Needs) {
   const monitors = new MonitorService({
     ...base,
     sources,
-    canWake: (sessionId) => canReceiveMonitorWake(sessions.store.rawRecord(sessionId)),
+    canWake: (sessionId) => canReceiveMonitorWake(sessions.store.rawRecord(sessionId), () => plans.isDone(sessionId)),
     wake: (sessionId, { eventId, at, message }) =>
       jobs.notices.receive({ eventId, sessionId, payload: message, deliveryMode: 'auto', createdAt: at }),
     redact: (text) => jobs.service.redact(text),

@@ -1,4 +1,5 @@
 import { planChannels, type PlanEdit } from '@loomdesk/ipc/areas/plan'
+import { isOpen, isWork } from '../../shared/plans/planGraph.ts'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { PermissionGate } from '../permissions/index.ts'
@@ -152,6 +153,16 @@ export function openPlans(needs: Needs) {
     store,
     /** Others have changed a project's plan. */
     followEdit,
+    /** Whether the session had tasks and none is left. A plan that cannot be read is not done. */
+    isDone(sessionId: string): boolean {
+      try {
+        const tasks = store.getPlan(views.getKey(sessionId)).items.filter(isWork)
+        return tasks.length > 0 && !tasks.some(isOpen)
+      } catch (error) {
+        needs.log.warn({ err: error, sessionId }, 'Nobody knows whether a plan is done')
+        return false
+      }
+    },
     sessionModule,
     channels: serve(planChannels, {
       async 'session:planGet'({ executionSessionId, ...request }) {
