@@ -5,7 +5,7 @@ import type { SessionManager, SessionNote } from '../sessions/index.ts'
 import { isUnplanned } from './judgeGoal.ts'
 import type { PlanStore } from './planStore.ts'
 import type { PlanViews } from './planViews.ts'
-import { PLAN_HEADER, renderGoal, renderPlanBriefly, renderPlanForModel } from './renderPlan.ts'
+import { PLAN_HEADERS, renderGoal, renderPlanBriefly, renderPlanForModel } from './renderPlan.ts'
 import { REQUEST_FOR_TASKS } from './writeContinuation.ts'
 
 interface Needs {
@@ -17,6 +17,9 @@ interface Needs {
 
 /** In the session's metadata: the revision that a person has made and the agent has not heard of. */
 const EDITED_PLAN = 'editedPlanRevision'
+
+/** People write the first message to a plan that they have made themselves, or start a project's with all of its tasks. */
+const NO_MESSAGES = '[]'
 
 const ALIGN = 'Align your work with this current plan state (use `plan_update` to reflect further changes):'
 
@@ -50,7 +53,7 @@ export class PlanNotes {
     const parts: string[] = []
     if (revision !== undefined) parts.push(ALIGN, renderPlanForModel(plan))
     else if (cut !== undefined) parts.push(ALIGN, renderPlanBriefly(plan))
-    else if (hasWork && !known.includes(PLAN_HEADER))
+    else if (hasWork && known !== NO_MESSAGES && !PLAN_HEADERS.some((header) => known.includes(header)))
       parts.push('You share this plan with the user:', renderPlanBriefly(plan))
     if (isPursued && !known.includes(JSON.stringify(renderGoal(goal)).slice(1, -1))) {
       parts.push(renderGoal(goal), ...(isUnplanned(goal, plan.items) ? [REQUEST_FOR_TASKS] : []))

@@ -2,8 +2,13 @@ import type { PlanGoal, PlanItem, PlanState } from '@loomdesk/ipc/areas/plan'
 import { nextReadyItems, planTree } from '../../shared/plans/planGraph.ts'
 import type { RejectedPins } from './applyPlanEdits.ts'
 
-/** How a plan begins for agents. By this, a conversation is known to hold one. */
-export const PLAN_HEADER = 'Current plan (revision '
+const PLAN_HEADER = 'Current plan (revision '
+
+/** How the tasks begin with which agents start on a project's plan. */
+export const LAUNCH_HEADER = '## Tareas del plan'
+
+/** By these, a conversation is known to hold its plan. */
+export const PLAN_HEADERS = [PLAN_HEADER, LAUNCH_HEADER]
 
 /** How many tasks agents read of a large plan. They can get the others. */
 const NEXT_ITEMS = 10

@@ -1,6 +1,7 @@
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 import type { Project, ProjectPlan } from '@loomdesk/ipc/areas/project'
 import { planTree } from '../../../shared/plans/planGraph.ts'
+import { LAUNCH_HEADER } from '../../plans/index.ts'
 
 export interface PlanLaunch {
   project: Pick<Project, 'title'>
@@ -35,7 +36,7 @@ export function buildPlanLaunchPrompt(launch: PlanLaunch): string {
     describeHandover(plan),
     launch.isBehind &&
       'A tu copia le falta parte de lo publicado. Antes de nada, trae la rama del remoto y únela a la tuya, si aún existe.',
-    ['## Tareas del plan', ...tasks.map(describeTask)].join('\n\n'),
+    [LAUNCH_HEADER, ...tasks.map(describeTask)].join('\n\n'),
     missingFiles.length > 0 &&
       `Estos archivos de las tareas no están en tu copia, porque no tienen commit. Léelos en el proyecto:\n${missingFiles.map((path) => `- ${path}`).join('\n')}`,
     tasks.length === 0 && 'Todavía no tiene ninguna.',
@@ -66,7 +67,7 @@ function describeTask(item: PlanItem, index: number): string {
     ['Depende de', dependsOn.join(', ')],
   ]
   return [
-    `${index + 1}. [${status}] ${title}`,
+    `${index + 1}. [${status}] ${title.replaceAll(/\s+/g, ' ')}`,
     ...facts.flatMap(([label, text]) => (text ? [`   ${label}: ${text}`] : [])),
   ].join('\n')
 }

@@ -182,6 +182,14 @@ test('a plan that cannot be started stays free, and one that failed is taken up 
   const next = await ana.start(plan)
   expect(next).toEqual({ ...failed, sessionId: expect.not.stringMatching(failed.sessionId) })
 
+  const draw = (images: string[]) => {
+    const ops = [{ op: 'update' as const, id: 'pay', images }]
+    return invoke('session:planUserEdit', { projectId: plan.projectId, sessionId: plan.planId, ops })
+  }
+  await draw(['data:image/png;base64,AAAA'])
+  await expect(ana.launch(plan, next.sessionId, 'work')).rejects.toThrow('attaches the image(s) #1')
+  await draw([])
+
   server.play({ work: [[{ wait: Infinity }]] })
   await invoke('session:send', { sessionId: next.sessionId, text: 'work' })
   const second = invoke('session:send', { sessionId: failed.sessionId, text: 'work' })

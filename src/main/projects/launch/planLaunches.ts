@@ -7,10 +7,11 @@ import { type ChannelAnswer, type ChannelRequest, localizedError } from '@loomde
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 import type { ProjectFailure, ProjectPlan } from '@loomdesk/ipc/areas/project'
 import { writeInternalUserNote } from '../../../shared/internalUserNotes.ts'
+import { isOpen } from '../../../shared/plans/planGraph.ts'
 import { isBranchOfPlan, namePlanBranch } from '../../../shared/plans/planBranch.ts'
 import type { FolderStore } from '../../folders/index.ts'
 import { gitService } from '../../git/index.ts'
-import type { PlanStore } from '../../plans/index.ts'
+import { type PlanStore, refuseUnseenPictures } from '../../plans/index.ts'
 import type { ProviderStore } from '../../providers/index.ts'
 import type { ServiceBase } from '../../service/index.ts'
 import { isActive, isAtWork, type SessionManager, type SessionRecord } from '../../sessions/index.ts'
@@ -28,7 +29,7 @@ export interface PlanLaunchNeeds extends Pick<ServiceBase, 'broadcast' | 'dataDi
   folders: Pick<FolderStore, 'add'>
   resolveAccountId(): string | undefined
   plans: Pick<PlanStore, 'getPlan'>
-  providers: Pick<ProviderStore, 'getModelMaxSubagents'>
+  providers: Pick<ProviderStore, 'connect' | 'getModelMaxSubagents' | 'resolveModelCapabilities'>
 }
 
 type StartRequest = ChannelRequest<'session:projectStart'>
@@ -69,13 +70,15 @@ export class PlanLaunches {
     const plan = plans.plans.find(({ id }) => id === planId)
     const session = sessions.store.rawRecord(executionSessionId)
     if (!plan || session?.planId !== planId) return { ok: false, error: 'not_found' }
+    const { items } = planStore.getPlan(planId)
     if (!refinar) {
+      // The agent gets all of them at once.
+      for (const item of items.filter(isOpen)) refuseUnseenPictures(providers, session, item)
       const attempt = await service.startPlanAttempt({ projectId, planId, sessionId: executionSessionId })
       if (!attempt.ok) return attempt
       this.#needs.broadcast({ kind: 'plans-updated', payload: { projectId } })
     }
     const { worktreePath } = session
-    const { items } = planStore.getPlan(planId)
     const prompt = buildPlanLaunchPrompt({
       project: project.project,
       plan,
