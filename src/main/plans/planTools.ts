@@ -1,6 +1,12 @@
 import type { SessionToolFamily } from '@loomdesk/engine-core'
 import { buildInitialUserContent, type ContentBlock, createTool, findRootSession } from '@loomdesk/engine-shared'
-import { PlanItemContentSchema, type PlanItem, PlanStatusSchema, type PlanState } from '@loomdesk/ipc/areas/plan'
+import {
+  PlanItemContentSchema,
+  type PlanItem,
+  type PlanRevision,
+  PlanStatusSchema,
+  type PlanState,
+} from '@loomdesk/ipc/areas/plan'
 import { z } from 'zod'
 import type { PlanOperation, RejectedPins } from './applyPlanEdits.ts'
 import type { PlanStore } from './planStore.ts'
@@ -13,7 +19,10 @@ const text = z.string().optional()
 const texts = z.array(z.string()).optional()
 
 const GetInput = z.object({
-  view: z.enum(['current', 'history']).default('current').describe('"history" answers every revision.'),
+  view: z
+    .enum(['current', 'history'])
+    .default('current')
+    .describe('"history" answers what has changed in it, the newest first.'),
 })
 const UpdateInput = z.object({
   operations: z
@@ -66,8 +75,13 @@ export function createPlanTools({ store, views, requireReservation }: Needs): Se
           const sessionId = findRootSession(context.sessionId)
           if (view === 'history') {
             const key = views.getKey(sessionId)
-            const revisions = store.getRevisions(key).map((revision) => omitPictures(revision))
-            return { sessionId: key, revisions }
+            return {
+              sessionId: key,
+              revisions: store
+                .getRevisions(key)
+                .map((revision) => describeRevision(revision))
+                .toReversed(),
+            }
           }
           const summary = views.read(sessionId)
           const answer = describePlan(summary)
@@ -103,6 +117,11 @@ export function createPlanTools({ store, views, requireReservation }: Needs): Se
       }),
     ],
   }
+}
+
+/** All tasks at each time would be more than anybody reads. */
+function describeRevision({ revision, timestamp, source, reason, changes }: PlanRevision) {
+  return { revision, at: new Date(timestamp).toISOString(), source, reason, changes }
 }
 
 /** A large plan is not said twice. */

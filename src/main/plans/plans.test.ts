@@ -22,7 +22,7 @@ test('a title corrected by hand survives a replan, of which the agent is told', 
   server.play({
     plan: [[update({ id: 'a', title: 'Agent title', ...task }, { id: 'a', status: 'in_progress' })], 'Planned.'],
     replan: [[update({ id: 'a', title: 'Other title', note: 'Half of it' })], 'Replanned.'],
-    next: ['Here I am.'],
+    next: [[{ call: 'plan_get', input: { view: 'history' } }], 'Here I am.'],
   })
   // In plan mode, and without a question to the person.
   const sessionId = await create('plan')
@@ -45,6 +45,8 @@ test('a title corrected by hand survives a replan, of which the agent is told', 
 
   await ask(world, sessionId, 'next')
   expect(JSON.stringify(asked().at(-1)?.body).split('the user edited the plan')).toHaveLength(2)
+  const history = asked().at(-1)?.turns.at(-1)?.results[0]?.text ?? ''
+  expect(JSON.parse(history)).toMatchObject({ revisions: [{ source: 'agent' }, { source: 'user' }, { revision: 0 }] })
 
   await invoke('session:delete', { sessionId })
   expect(existsSync(join(dataDir, 'plans', `${sessionId}.json`))).toBe(false)

@@ -16,7 +16,7 @@ export interface SystemPromptFacts {
  * or the model, so that providers find the beginning of the prompt in their cache.
  */
 export function buildSystemPrompt({ os, cwd, originals = [], gitBranch, model }: SystemPromptFacts): string {
-  const sections = [IDENTITY, AUTONOMY, CARE, COMMANDS, MODEL, ANSWERS]
+  const sections = [IDENTITY, AUTONOMY, PLAN, CARE, COMMANDS, MODEL, ANSWERS]
   const environment = [
     'Environment:',
     `- OS: ${os}`,
@@ -41,6 +41,11 @@ const AUTONOMY = `# Action-oriented & autonomous execution
 - When you work to a plan: Continue executing ready tasks in the plan until all items are completed.
 - Ask only when the answer changes what you do and you cannot find it out yourself.`
 
+const PLAN = `# The plan
+- Plan work of several steps with \`plan_update\`, and keep that plan true while you work: a task is "in_progress" as soon as you begin it, and "done" only when it is.
+- Bugs that you find and do not mend at once become items of their own. Note the reason where you block or drop an item, or do it in another way.
+- When an agent that you have started comes to its end, check what it did and update its plan item yourself.`
+
 const CARE = `# Working on the project
 - Read the code that you are about to change, and what uses it. Follow its style, its structure and the libraries it already has.
 - Do what was asked and no more. Leave work of others in the files alone.
@@ -51,7 +56,7 @@ const CARE = `# Working on the project
 
 const COMMANDS = `# Commands & background tasks
 - Never run blocking, interactive, or watcher commands, such as \`npm run dev\`, \`tail -f\`, \`gh run watch\` or an editor. They hold the turn until they are stopped.
-- Start servers, watchers, long builds and long tests with \`background_job\`. They go on after your turn, and you hear how they end.`
+- Start servers, watchers, long builds and long tests with \`background_job\`. They go on after your turn, and you hear how they end: do NOT block the turn waiting for completion.`
 
 const MODEL = `# Which model you are
 The line "- Model: " below is the only source of truth about which model you are. The user can switch models in the middle of a conversation, so earlier answers may be another model's words about itself.`
