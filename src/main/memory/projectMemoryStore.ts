@@ -1,13 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { isRecord } from '@loomdesk/engine-shared'
-import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { StoredFile } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 import type { MemoryEntryKind, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
+import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 import { scanMemorySecrets } from './secretScan.ts'
 
-const STORE_VERSION = 1
 const MAX_ENTRIES = 200
 const MAX_TEXT = 4000
 
@@ -17,10 +17,8 @@ interface StoredEntry extends ProjectMemoryEntry {
   sourceSessionId?: string
 }
 
-interface StoreFile {
-  version: typeof STORE_VERSION
-  entries: StoredEntry[]
-}
+const isEntry = (value: unknown) => isRecord(value) && typeof value.id === 'string' && typeof value.text === 'string'
+const StoreFile = z.looseObject({ entries: z.array(z.custom<StoredEntry>(isEntry)) })
 
 /** What an entry says. */
 interface EntryContent {
@@ -30,23 +28,23 @@ interface EntryContent {
 
 /** The notes of each project, in a file of its own. A project is known by its key: its id, or else its folder. */
 export class ProjectMemoryStore {
-  readonly #dataDir: string
-  readonly #now: () => number
+  readonly #needs: Pick<ServiceBase, 'dataDir' | 'log' | 'now'>
 
-  constructor({ dataDir, now }: Pick<ServiceBase, 'dataDir' | 'now'>) {
-    this.#dataDir = dataDir
-    this.#now = now
+  constructor(needs: Pick<ServiceBase, 'dataDir' | 'log' | 'now'>) {
+    this.#needs = needs
   }
 
   /** The oldest first. */
   list(projectKey: string): StoredEntry[] {
-    return readStore(this.#locate(projectKey)).filter(({ status }) => status === 'active')
+    return this.#open(projectKey)
+      .read()
+      .entries.filter(({ status }) => status === 'active')
   }
 
   /** Fails for a text that is too long or looks like a secret: a model reads each of them. */
   async create(projectKey: string, content: EntryContent, sourceSessionId?: string): Promise<StoredEntry> {
     checkText(content.text)
-    const createdAt = this.#now()
+    const createdAt = this.#needs.now()
     const entry: StoredEntry = {
       id: randomUUID(),
       projectId: projectKey,
@@ -69,7 +67,7 @@ export class ProjectMemoryStore {
   /** Does nothing for an entry that is gone. */
   async update(projectKey: string, id: string, content: EntryContent): Promise<void> {
     checkText(content.text)
-    const updatedAt = this.#now()
+    const updatedAt = this.#needs.now()
     await this.#change(projectKey, (entries) =>
       entries.map((entry) => (entry.id === id ? { ...entry, ...content, updatedAt } : entry)),
     )
@@ -80,28 +78,19 @@ export class ProjectMemoryStore {
   }
 
   async #change(projectKey: string, change: (entries: StoredEntry[]) => StoredEntry[]): Promise<void> {
-    const path = this.#locate(projectKey)
-    await withFileLock(path, () => {
-      writeJsonAtomic(path, { version: STORE_VERSION, entries: change(readStore(path)) } satisfies StoreFile, 2)
+    await this.#open(projectKey).change((file) => ({ ...file, entries: change(file.entries) }))
+  }
+
+  #open(projectKey: string): StoredFile<z.infer<typeof StoreFile>> {
+    if (projectKey.trim() === '') throw new Error('Project memory requires a project key')
+    const { dataDir, log } = this.#needs
+    const name = createHash('sha256').update(projectKey).digest('hex')
+    return new StoredFile(join(dataDir, 'project-memory', `${name}.json`), {
+      schema: StoreFile,
+      empty: { version: 1, entries: [] },
+      onDamage: (damage) => log.error({ ...damage, projectKey }, 'The notes of a project are damaged'),
     })
   }
-
-  #locate(projectKey: string): string {
-    if (projectKey.trim() === '') throw new Error('Project memory requires a project key')
-    const name = createHash('sha256').update(projectKey).digest('hex')
-    return join(this.#dataDir, 'project-memory', `${name}.json`)
-  }
-}
-
-function readStore(path: string): StoredEntry[] {
-  const file = readJsonFile(path, { fallback: { version: STORE_VERSION, entries: [] } })
-  // It would be lost for the version that has written it.
-  if (!isStoreFile(file)) throw new Error(`The notes in ${path} belong to another version of LoomDesk.`)
-  return file.entries
-}
-
-function isStoreFile(value: unknown): value is StoreFile {
-  return isRecord(value) && value.version === STORE_VERSION && Array.isArray(value.entries)
 }
 
 function checkText(text: string): void {
