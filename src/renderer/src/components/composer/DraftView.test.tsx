@@ -123,6 +123,22 @@ test('a session begins in a copy, until the person chooses the folder itself, wh
   newSessionDraft.set({ worktree: true })
 })
 
+test('whoever has chosen in a menu writes on, and Escape leads back to its button', async () => {
+  show()
+  await pick('Mode: Never ask', 'Ask first')
+  await userEvent.keyboard('Hello ')
+  await userEvent.click(screen.getByRole('button', { name: 'Effort: Automatic' }))
+  fireEvent.change(screen.getByRole('slider', { name: 'Effort' }), { target: { value: '2' } })
+  await userEvent.keyboard('{Escape}there')
+  const field = screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' })
+  expect(field.value).toBe('Hello there')
+  const mode = screen.getByRole('button', { name: 'Mode: Ask first' })
+  await userEvent.click(mode)
+  await userEvent.keyboard('{Escape}')
+  expect(document.activeElement).toBe(mode)
+  await userEvent.clear(field)
+})
+
 test('what git cannot tell of a folder keeps the agent out of it', async () => {
   bridge.answer({
     'worktree:preview': () => {

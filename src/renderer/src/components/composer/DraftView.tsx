@@ -12,16 +12,13 @@ import { NewSessionPlace, planCopy } from '../worktrees/index.ts'
 import { focusComposer } from '../sessions/focusComposer.ts'
 import { LineAboveComposer } from '../../contributions/LineAboveComposer.tsx'
 import { resumeSending, sendFirstMessage } from '../sessions/outbox.ts'
-import { draftOf, type Prompt } from '../sessions/sessionDrafts.ts'
+import { draftOf, NEW_SESSION_DRAFT, type Prompt } from '../sessions/sessionDrafts.ts'
 import { useDraftTurnSettings } from '../sessions/turnSettings.ts'
 import { Composer } from './Composer.tsx'
 import { useMissingStep } from './missingStep.ts'
 import { newSessionDraft, useNewSessionDraft } from './newSessionDraft.ts'
 import { SessionContextBar } from './SessionContextBar.tsx'
 import { useNewSessionFolder } from './useNewSessionFolder.ts'
-
-/** Under this id the first prompt is kept until there is a session for it. */
-const NEW_SESSION_DRAFT = 'new-session'
 
 interface DraftViewProps {
   /** The folder from whose row the person began. */

@@ -2,6 +2,7 @@ import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { ChevronDown, Folder } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import { folderNameOf, samePath } from '../folders/index.ts'
+import { useBackToComposer } from '../sessions/useBackToComposer.ts'
 import {
   Button,
   DropdownMenu,
@@ -27,6 +28,7 @@ export function SessionContextBar({ path, folders, onChange, onBrowse }: Session
   const { t } = useTranslation()
   const current = folders.find((folder) => samePath(folder.path, path))
   const name = current?.name ?? folderNameOf(path)
+  const { choosing, onCloseAutoFocus } = useBackToComposer()
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -40,8 +42,8 @@ export function SessionContextBar({ path, folders, onChange, onBrowse }: Session
           <Icon icon={ChevronDown} size="xs" className="opacity-75" />
         </Button>
       </DropdownMenuTrigger>
-      <DropdownMenuContent className="min-w-64 sm:max-w-96">
-        <DropdownMenuRadioGroup value={current?.path ?? path} onValueChange={onChange}>
+      <DropdownMenuContent className="min-w-64 sm:max-w-96" onCloseAutoFocus={onCloseAutoFocus}>
+        <DropdownMenuRadioGroup value={current?.path ?? path} onValueChange={choosing(onChange)}>
           {(current ? folders : [{ path, name }, ...folders]).map((folder) => (
             <DropdownMenuRadioItem key={folder.path} value={folder.path} description={folder.path}>
               {folder.name}

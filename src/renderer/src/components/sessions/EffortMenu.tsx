@@ -6,11 +6,13 @@ import { useModelOptions } from '../providers/index.ts'
 import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
 import { TurnMenuEntries, useMenuEntries } from './TurnMenuEntries.tsx'
 import { findModel, type ComposerSettings } from './turnSettings.ts'
+import { useBackToComposer } from './useBackToComposer.ts'
 
 /** How hard the model thinks. Absent for a model that offers no choice. */
 export function EffortMenu({ settings }: { settings: ComposerSettings }) {
   const { t } = useTranslation()
   const nameStep = useStepName()
+  const { choosing, onCloseAutoFocus } = useBackToComposer(settings.sessionId)
   const { options } = useModelOptions()
   const support = findModel(options, settings.providerId, settings.modelId)?.reasoning
   const steps = support ? buildEffortSteps(support) : []
@@ -27,14 +29,14 @@ export function EffortMenu({ settings }: { settings: ComposerSettings }) {
           <span className="max-sm:hidden">{name}</span>
         </Button>
       </PopoverTrigger>
-      <PopoverContent aria-label={t('composer.effort')} className="w-64 p-0">
+      <PopoverContent aria-label={t('composer.effort')} className="w-64 p-0" onCloseAutoFocus={onCloseAutoFocus}>
         {steps.length > 0 && (
           <div className="p-3">
             <div className="mb-2 flex justify-between gap-2">
               <span className="font-medium">{t('composer.effort')}</span>
               <span className="text-muted">{name}</span>
             </div>
-            <EffortControl steps={steps} value={value} onChange={settings.setEffort} />
+            <EffortControl steps={steps} value={value} onChange={choosing(settings.setEffort)} />
             <div aria-hidden className="mt-1 flex justify-between text-meta text-subtle max-sm:pb-3">
               <span>{t('composer.faster')}</span>
               <span>{t('composer.thorough')}</span>

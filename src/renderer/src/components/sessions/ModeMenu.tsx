@@ -12,6 +12,7 @@ import {
   Icon,
 } from '../ui/index.ts'
 import type { ComposerSettings } from './turnSettings.ts'
+import { useBackToComposer } from './useBackToComposer.ts'
 
 export const SESSION_MODE_LABEL = {
   plan: 'newSession.modePlan',
@@ -27,8 +28,9 @@ const SESSION_MODE_HINT = {
   yolo: 'newSession.modeYoloHint',
 } as const satisfies Record<SessionMode, string>
 
-export function ModeMenu({ settings: { mode, setMode } }: { settings: ComposerSettings }) {
+export function ModeMenu({ settings: { sessionId, mode, setMode } }: { settings: ComposerSettings }) {
   const { t } = useTranslation()
+  const { choosing, onCloseAutoFocus } = useBackToComposer(sessionId)
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
@@ -43,8 +45,8 @@ export function ModeMenu({ settings: { mode, setMode } }: { settings: ComposerSe
           <Icon icon={ChevronDown} size="xs" className="opacity-75" />
         </Button>
       </DropdownMenuTrigger>
-      <DropdownMenuContent className="w-92">
-        <DropdownMenuRadioGroup value={mode} onValueChange={(next) => setMode(next as SessionMode)}>
+      <DropdownMenuContent className="w-92" onCloseAutoFocus={onCloseAutoFocus}>
+        <DropdownMenuRadioGroup value={mode} onValueChange={choosing((next: string) => setMode(next as SessionMode))}>
           {SESSION_MODES.map((option) => (
             <DropdownMenuRadioItem
               key={option}

@@ -3,6 +3,9 @@ import { useEffect, useState, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
+import { focusComposer } from '../sessions/focusComposer.ts'
+import { NEW_SESSION_DRAFT } from '../sessions/sessionDrafts.ts'
+import { useBackToComposer } from '../sessions/useBackToComposer.ts'
 import {
   Button,
   DropdownMenu,
@@ -34,6 +37,7 @@ interface NewSessionPlaceProps {
 export function NewSessionPlace({ folder, isCopy, baseBranch, isStarting, onChange }: NewSessionPlaceProps) {
   const { t } = useTranslation()
   const { value: preview, error } = useStore(copyPreviewOf(folder))
+  const { choosing, onCloseAutoFocus } = useBackToComposer()
   if (!preview && (preview === null || error === null)) return null
   const { branch: current, changes } = preview ?? { branch: '', changes: 0 }
   const branch = baseBranch || current
@@ -49,7 +53,7 @@ export function NewSessionPlace({ folder, isCopy, baseBranch, isStarting, onChan
   const switchLabel = t(isCopy ? 'copy.useFolder' : 'copy.useCopy')
   const switchPlace = () => onChange({ worktree: !isCopy })
   const branches = isCopy && branch !== '' && (
-    <DropdownMenuRadioGroup value={branch} onValueChange={(baseBranch) => onChange({ baseBranch })}>
+    <DropdownMenuRadioGroup value={branch} onValueChange={choosing((baseBranch: string) => onChange({ baseBranch }))}>
       <BranchItems folder={folder} branch={branch} />
     </DropdownMenuRadioGroup>
   )
@@ -61,8 +65,15 @@ export function NewSessionPlace({ folder, isCopy, baseBranch, isStarting, onChan
           <span className="truncate">{place}</span>
         </span>
         <div className="flex min-w-0 gap-1 @max-lg:hidden">
-          {branches && <BranchMenu branch={branch}>{branches}</BranchMenu>}
-          <Button variant="ghost" size="sm" onClick={switchPlace}>
+          {branches && <BranchMenu {...{ branch, onCloseAutoFocus }}>{branches}</BranchMenu>}
+          <Button
+            variant="ghost"
+            size="sm"
+            onClick={() => {
+              switchPlace()
+              focusComposer(NEW_SESSION_DRAFT)
+            }}
+          >
             {switchLabel}
           </Button>
         </div>
@@ -70,8 +81,8 @@ export function NewSessionPlace({ folder, isCopy, baseBranch, isStarting, onChan
           <DropdownMenuTrigger asChild>
             <IconButton icon={Ellipsis} size="sm" label={t('workspace.more')} className="ml-auto @lg:hidden" />
           </DropdownMenuTrigger>
-          <DropdownMenuContent align="end">
-            <DropdownMenuItem icon={isCopy ? Folder : FolderGit2} onSelect={switchPlace}>
+          <DropdownMenuContent align="end" onCloseAutoFocus={onCloseAutoFocus}>
+            <DropdownMenuItem icon={isCopy ? Folder : FolderGit2} onSelect={choosing(switchPlace)}>
               {switchLabel}
             </DropdownMenuItem>
             {branches && (
@@ -88,7 +99,13 @@ export function NewSessionPlace({ folder, isCopy, baseBranch, isStarting, onChan
   )
 }
 
-function BranchMenu({ branch, children }: { branch: string; children: ReactNode }) {
+interface BranchMenuProps {
+  branch: string
+  onCloseAutoFocus(event: Event): void
+  children: ReactNode
+}
+
+function BranchMenu({ branch, onCloseAutoFocus, children }: BranchMenuProps) {
   const { t } = useTranslation()
   return (
     <DropdownMenu>
@@ -99,7 +116,9 @@ function BranchMenu({ branch, children }: { branch: string; children: ReactNode 
           <Icon icon={ChevronDown} size="xs" className="opacity-75" />
         </Button>
       </DropdownMenuTrigger>
-      <DropdownMenuContent className="sm:max-w-96">{children}</DropdownMenuContent>
+      <DropdownMenuContent className="sm:max-w-96" onCloseAutoFocus={onCloseAutoFocus}>
+        {children}
+      </DropdownMenuContent>
     </DropdownMenu>
   )
 }
