@@ -1,10 +1,11 @@
 // The door of the model gateway.
-export { loadModelCatalog, MODEL_CATALOG_URL } from './catalog/index.ts'
+export { getLiveModelsCatalog, loadModelCatalog, MODEL_CATALOG_URL } from './catalog/index.ts'
 export {
   createGateway,
   createHandlerAsync,
   getLatestPromptCacheDiagnostic,
   getPromptCacheMetrics,
+  registerHandler,
   setRateLimitSink,
   toGatewayCapabilities,
 } from './gateway/index.ts'

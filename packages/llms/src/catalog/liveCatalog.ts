@@ -9,6 +9,36 @@ export const MODEL_CATALOG_URL = 'https://models.dev/api.json'
 /** In milliseconds, for the whole document. */
 const LOAD_TIMEOUT = 60_000
 
+/** For how long a loaded catalogue counts as the present one. */
+const CACHE_LIFETIME_MS = 60 * 60_000
+
+/** By address. One that is being loaded lapses only when that fails. */
+const liveCatalogs = new Map<string, { catalog: Promise<Record<string, ModelMap>>; expiresAt: number }>()
+
+/** The same catalogue for everybody who asks within its lifetime. After a failure, the next one loads it again. */
+export function getLiveModelsCatalog({
+  url = MODEL_CATALOG_URL,
+  cacheTtlMs = CACHE_LIFETIME_MS,
+}: { url?: string; cacheTtlMs?: number } = {}): Promise<Record<string, ModelMap>> {
+  const now = Date.now()
+  const known = liveCatalogs.get(url)
+  if (known && known.expiresAt > now) return known.catalog
+  const catalog = loadAnew(url, now + cacheTtlMs)
+  liveCatalogs.set(url, { catalog, expiresAt: Infinity })
+  return catalog
+}
+
+async function loadAnew(url: string, expiresAt: number): Promise<Record<string, ModelMap>> {
+  try {
+    const catalog = await loadModelCatalog(url)
+    liveCatalogs.set(url, { catalog: Promise.resolve(catalog), expiresAt })
+    return catalog
+  } catch (error) {
+    liveCatalogs.delete(url)
+    throw error
+  }
+}
+
 /** Loads the public model catalogue. Services without a model that calls tools are left out. */
 export async function loadModelCatalog(
   url: string,

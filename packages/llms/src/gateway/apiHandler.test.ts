@@ -71,6 +71,16 @@ test('what a session says of a model is filled up from the catalogue, but its wi
   })
 })
 
+test('a handler tells what it would ask', () => {
+  const handler = new GatewayApiHandler({ providerId: 'openai', modelId: 'm' })
+  expect(handler.getMessages('Be kind.', [{ role: 'user', content: 'Hi' }])).toMatchObject({
+    modelId: 'm',
+    systemPrompt: 'Be kind.',
+    messages: [{ role: 'user', content: [{ type: 'text', text: 'Hi' }] }],
+    tools: undefined,
+  })
+})
+
 test('an extension may speak to a provider itself, or leave it to the gateway', async () => {
   const own = new GatewayApiHandler({ providerId: 'own' })
   registerHandler('own', ({ modelId }) => (modelId === 'mine' ? own : undefined))

@@ -14,6 +14,7 @@ import {
   type ToolCallDeltaEvent,
   type ToolDescription,
 } from '@loomdesk/engine-shared'
+import type { GatewayRequest } from '../request/index.ts'
 import { getRegisteredHandlerAsync, hasRegisteredHandler } from './customHandlers.ts'
 import { createGateway, type Gateway } from './gateway.ts'
 import { buildGatewayConfig, buildGatewayRequest, resolveModelInfo, withNormalizedProviderId } from './gatewayConfig.ts'
@@ -55,12 +56,7 @@ export class GatewayApiHandler implements Required<ModelHandler> {
     messages: readonly ProviderMessage[],
     tools?: readonly ToolDescription[],
   ): HandlerStream {
-    const request = buildGatewayRequest(this.#config, {
-      systemPrompt,
-      messages: messagesToAgentMessages(messages),
-      tools,
-      signal: this.#signal,
-    })
+    const request = this.getMessages(systemPrompt, messages, tools)
     const id = `gw_${randomBytes(8).toString('base64url').slice(0, 10)}`
     const gateway = this.#gateway
     return {
@@ -72,6 +68,15 @@ export class GatewayApiHandler implements Required<ModelHandler> {
         }
       },
     }
+  }
+
+  getMessages(
+    systemPrompt: string,
+    messages: readonly ProviderMessage[],
+    tools?: readonly ToolDescription[],
+  ): GatewayRequest {
+    const agentMessages = messagesToAgentMessages(messages)
+    return buildGatewayRequest(this.#config, { systemPrompt, messages: agentMessages, tools, signal: this.#signal })
   }
 
   stream(request: AgentModelRequest): AsyncIterable<AgentModelEvent> {
@@ -90,6 +95,8 @@ export class GatewayApiHandler implements Required<ModelHandler> {
   setAbortSignal(signal: AbortSignal | undefined): void {
     this.#signal = signal
   }
+
+  abort(): void {}
 
   async dispose(): Promise<void> {
     await this.#gateway.dispose()

@@ -1,4 +1,5 @@
 export { createHandlerAsync } from './apiHandler.ts'
+export { registerHandler } from './customHandlers.ts'
 export { createGateway } from './gateway.ts'
 export { getLatestPromptCacheDiagnostic, getPromptCacheMetrics } from './promptCacheDiagnosis.ts'
 export { setRateLimitSink } from './rateLimits.ts'

@@ -53,6 +53,7 @@ test('people add providers and models without changing the built-in ones', async
   registerProvider({ provider, models: { m: { id: 'm' } } })
   expect(await getModelsForProvider('added')).toEqual({ m: { id: 'm' } })
   expect(await getModelsForProvider('unknown')).toEqual({})
+  expect(await getModelsForProvider('constructor')).toEqual({})
   expect(buildInitialRegistry().has('added')).toBe(false)
 })
 

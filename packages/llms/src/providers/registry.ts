@@ -65,7 +65,7 @@ export function registerCatalogModels(catalog: Readonly<Record<string, ModelMap>
 
 /** Built-in and custom models by their ids. Callers must not change the answer. */
 export async function getModelsForProvider(providerId: string): Promise<Readonly<ModelMap>> {
-  return getKnownModels()[providerId] ?? {}
+  return findOwn(getKnownModels(), providerId) ?? {}
 }
 
 /** The models of every provider, built-in and custom. The same object as long as nothing has changed. */
@@ -82,7 +82,7 @@ function joinModels() {
 }
 
 export function findProviderModel(providerId: string, modelId: string): ModelInfo | undefined {
-  return findOwn(getKnownModels()[providerId], modelId)
+  return findOwn(findOwn(getKnownModels(), providerId), modelId)
 }
 
 /** The context window of a model that a built-in provider lists. Cheap enough to be asked for thousands of models. */
@@ -107,7 +107,7 @@ function complete(published: ModelInfo, known: ModelInfo | undefined): ModelInfo
   return withoutUndefined({ ...known, ...published, pricing, pricingWindows })
 }
 
-/** Model ids come from outside, and "constructor" may be one. */
-function findOwn(models: Readonly<ModelMap> | undefined, modelId: string): ModelInfo | undefined {
-  return models && Object.hasOwn(models, modelId) ? models[modelId] : undefined
+/** Ids come from outside, and "constructor" may be one. */
+function findOwn<Value>(map: Readonly<Record<string, Value>> | undefined, id: string): Value | undefined {
+  return map && Object.hasOwn(map, id) ? map[id] : undefined
 }

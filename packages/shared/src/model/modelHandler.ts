@@ -18,10 +18,14 @@ export interface ModelHandler {
    */
   stream?: AgentModel['stream']
   getModel?(): { id: string; info: ModelInfo }
+  /** The request that `createMessage` would send, without tools. */
+  getMessages?(systemPrompt: string, messages: readonly ProviderMessage[]): object
   /** Readies the provider, for example by starting its command-line agent. */
   prepare?(): Promise<void>
   /** Sets the signal that stops later requests. */
   setAbortSignal?(signal: AbortSignal | undefined): void
+  /** Has no effect: only the signal stops a request. */
+  abort?(): void
   /** Releases the provider and everything that it started. */
   dispose?(): Promise<void>
 }
