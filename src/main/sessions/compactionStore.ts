@@ -1,7 +1,8 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { StoredFile } from '@loomdesk/engine-shared/storage'
 import { CompactionBoundary } from '@loomdesk/ipc/areas/session'
+import { z } from 'zod'
 
 const MAX_BOUNDARIES = 200
 
@@ -15,41 +16,36 @@ export class CompactionStore {
 
   /** Oldest first. A damaged file is set aside and raises an error once. */
   list(sessionId: string): CompactionBoundary[] {
-    const path = this.#pathOf(sessionId)
-    const entries = readJsonFile(path, {
-      fallback: [],
-      onCorrupt({ error }) {
-        throw new Error(`The compactions of session "${sessionId}" could not be read (${path}).`, { cause: error })
-      },
-    })
-    if (!Array.isArray(entries)) return []
-    return entries.flatMap((entry) => CompactionBoundary.safeParse(entry).data ?? [])
+    return this.#open(sessionId).read()
   }
 
   /** Answers what is stored. A compaction that had to be made again is stored once. */
   async append(sessionId: string, boundary: CompactionBoundary): Promise<CompactionBoundary> {
-    const path = this.#pathOf(sessionId)
-    return withFileLock(path, () => {
-      const earlier = this.list(sessionId)
-      const same = earlier.find(({ id }) => id === boundary.id)
-      if (same) return same
-      writeJsonAtomic(path, [...earlier, boundary].slice(-MAX_BOUNDARIES))
-      return boundary
-    })
+    const isSame = ({ id }: CompactionBoundary) => id === boundary.id
+    const stored = await this.#open(sessionId).change((earlier) =>
+      earlier.some(isSame) ? earlier : [...earlier, boundary].slice(-MAX_BOUNDARIES),
+    )
+    return stored.find(isSame) ?? boundary
   }
 
   /** Removes what came at that time or later. */
   async cut(sessionId: string, time: number): Promise<void> {
-    const path = this.#pathOf(sessionId)
-    await withFileLock(path, () => {
-      const all = this.list(sessionId)
-      const earlier = all.filter(({ createdAt }) => createdAt < time)
-      if (earlier.length < all.length) writeJsonAtomic(path, earlier)
-    })
+    await this.#open(sessionId).change((all) => all.filter(({ createdAt }) => createdAt < time))
   }
 
   delete(sessionId: string): void {
     rmSync(this.#pathOf(sessionId), { force: true })
+  }
+
+  #open(sessionId: string): StoredFile<CompactionBoundary[]> {
+    const path = this.#pathOf(sessionId)
+    return new StoredFile(path, {
+      schema: z.array(CompactionBoundary),
+      empty: [],
+      onDamage({ error }) {
+        throw new Error(`The compactions of session "${sessionId}" could not be read (${path}).`, { cause: error })
+      },
+    })
   }
 
   #pathOf(sessionId: string): string {

@@ -1,12 +1,15 @@
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { hasErrorCode, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { hasErrorCode, StoredFile } from '@loomdesk/engine-shared/storage'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
+import { z } from 'zod'
 import { measureWork } from '../../shared/liveTurn.ts'
 import type { ServiceBase } from '../service/index.ts'
 
 const MAX_TURNS_PER_SESSION = 1000
+
+const TurnFile = z.looseObject({ turns: z.array(z.custom<TurnStamp>(isRecord)) })
 
 /** How often and when a model served a session. */
 export interface ModelUse extends Pick<TurnStamp, 'provider' | 'model' | 'account'> {
@@ -27,28 +30,23 @@ export class TurnLog {
 
   /** Adds a stamp. Those at or behind its place in the transcript belong to turns that are no longer there. */
   async append(sessionId: string, turn: TurnStamp): Promise<void> {
-    const path = this.#pathOf(sessionId)
-    await withFileLock(path, () => {
-      const earlier = this.read(sessionId).filter(({ messageCount }) => messageCount < turn.messageCount)
-      writeJsonAtomic(path, { turns: [...earlier, turn].slice(-MAX_TURNS_PER_SESSION) })
+    await this.#change(sessionId, (turns) => {
+      const earlier = turns.filter(({ messageCount }) => messageCount < turn.messageCount)
+      return [...earlier, turn].slice(-MAX_TURNS_PER_SESSION)
     })
   }
 
   /** Moves the stamps along when so many messages have left the beginning of the transcript. */
   async shift(sessionId: string, removedMessages: number): Promise<void> {
-    const path = this.#pathOf(sessionId)
-    await withFileLock(path, () => {
-      const moved = this.read(sessionId).map((turn) => ({ ...turn, messageCount: turn.messageCount - removedMessages }))
-      writeJsonAtomic(path, { turns: moved.filter(({ messageCount }) => messageCount > 0) })
+    await this.#change(sessionId, (turns) => {
+      const moved = turns.map((turn) => ({ ...turn, messageCount: turn.messageCount - removedMessages }))
+      return moved.filter(({ messageCount }) => messageCount > 0)
     })
   }
 
   /** Removes the stamps of turns behind so many messages. */
   async cut(sessionId: string, messageCount: number): Promise<void> {
-    const path = this.#pathOf(sessionId)
-    await withFileLock(path, () => {
-      writeJsonAtomic(path, { turns: this.read(sessionId).filter((turn) => turn.messageCount <= messageCount) })
-    })
+    await this.#change(sessionId, (turns) => turns.filter((turn) => turn.messageCount <= messageCount))
   }
 
   /**
@@ -56,17 +54,7 @@ export class TurnLog {
    * begins.
    */
   read(sessionId: string): TurnStamp[] {
-    const path = this.#pathOf(sessionId)
-    const { turns } = readJsonFile(path, {
-      fallback: { turns: [] },
-      validate: isTurnLog,
-      onCorrupt({ error }) {
-        const fault = error instanceof SyntaxError ? 'is not valid JSON' : 'has an unexpected shape'
-        const detail = error instanceof SyntaxError ? `: ${error.message}` : ''
-        throw new Error(`Turn log for session "${sessionId}" ${fault} (${path})${detail}`, { cause: error })
-      },
-    })
-    return turns
+    return this.#open(sessionId).read().turns
   }
 
   /** How long a session has worked. The sum is too small when the log was cut. */
@@ -117,6 +105,23 @@ export class TurnLog {
     }
   }
 
+  async #change(sessionId: string, change: (turns: TurnStamp[]) => TurnStamp[]): Promise<void> {
+    await this.#open(sessionId).change((file) => ({ ...file, turns: change(file.turns) }))
+  }
+
+  #open(sessionId: string): StoredFile<z.infer<typeof TurnFile>> {
+    const path = this.#pathOf(sessionId)
+    return new StoredFile(path, {
+      schema: TurnFile,
+      empty: { turns: [] },
+      onDamage({ error }) {
+        const fault = error instanceof SyntaxError ? 'is not valid JSON' : 'has an unexpected shape'
+        const detail = error instanceof SyntaxError ? `: ${error.message}` : ''
+        throw new Error(`Turn log for session "${sessionId}" ${fault} (${path})${detail}`, { cause: error })
+      },
+    })
+  }
+
   #listFiles(): string[] {
     try {
       const entries = readdirSync(this.#folder, { withFileTypes: true })
@@ -140,8 +145,4 @@ function countUses(turns: readonly TurnStamp[]): ModelUse[] {
     const { provider, model, account } = group[0] as TurnStamp
     return { provider, model, account, turns: group.length, lastUsedAt: Math.max(...group.map((turn) => turn.endedAt)) }
   })
-}
-
-function isTurnLog(value: unknown): value is { turns: TurnStamp[] } {
-  return isRecord(value) && Array.isArray(value.turns)
 }
