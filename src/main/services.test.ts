@@ -67,6 +67,17 @@ test('a phone gets what its scopes cover, and nothing without any', async () => 
   }
 })
 
+test('the list says in which folder something is not committed, without a first list that waits for it', async () => {
+  const { base, invoke } = await open({
+    providers: [{ id: 'a', type: 'openai-compatible', name: 'A', baseUrl: 'http://127.0.0.1:1', models: ['m'] }],
+  })
+  const { folder, write } = createRepository(join(base.root, 'shop'))
+  write({ 'a.txt': 'two\n' })
+  await invoke('session:create', { projectPath: folder, environmentId: 'local' })
+  expect(await invoke('session:list')).toEqual([expect.not.objectContaining({ workspaceState: expect.anything() })])
+  await expect.poll(() => invoke('session:list')).toMatchObject([{ workspaceState: 'dirty' }])
+})
+
 test('a session that is deleted leaves its section of the sidebar', async () => {
   const { invoke } = await open({
     providers: [{ id: 'a', type: 'openai-compatible', name: 'A', baseUrl: 'http://127.0.0.1:1', models: ['m'] }],
@@ -232,7 +243,7 @@ const answerOrSumUp: Answer = ({ body }) => {
   return ['Done.', { usage: { input: 40_000 } }]
 }
 
-test('after a long turn, the account of a session goes before the summary of its conversation', async () => {
+test('after a long turn, the account of a session goes before the summary of its conversation, also in a new engine', async () => {
   await using server = await startModelServer()
   const providers = [{ id: 'a', type: 'ollama', name: 'A', baseUrl: server.url, models: ['pretend-large'] }]
   const { base, invoke } = await open({ providers })
@@ -249,6 +260,14 @@ test('after a long turn, the account of a session goes before the summary of its
   await say('What now?', 2)
   const request = JSON.stringify(server.requests.findLast(({ body }) => body.tools)?.body.messages)
   expect(request).toMatch(/Historical session continuity .*The shop is open\..*Context summary:.*What now\?/)
+
+  // From here on, the session has another engine.
+  await invoke('config:set', { key: 'memory.teamEnabled', value: false })
+  await say('And then?', 3)
+  const next = JSON.stringify(server.requests.findLast(({ body }) => body.tools)?.body.messages)
+  expect(next).toMatch(/Historical session continuity .*The shop is open\..*Context summary:.*And then\?/)
+  const transcript = JSON.stringify(await invoke('session:readMessages', { sessionId }))
+  expect(transcript).not.toContain('Historical session continuity')
 })
 
 test('no word of a session reaches another provider than its own, whatever was chosen elsewhere or is gone', async () => {

@@ -37,14 +37,18 @@ export function openMemory(needs: Needs) {
     sessionsDir: join(dataDir, 'sessions'),
     now: () => new Date(now()).toISOString(),
   })
+  /** Of the model that each session has now. A change of model leaves its extensions as they are. */
+  const contextWindows = new Map<string, number | undefined>()
 
   const sessionModule: SessionModule = {
     extendConfig(sessionId, sessionConfig) {
       const session = getSession(sessionId)
       const memoryDir = folders.resolveSessionMemoryDir(session.projectPath)
+      contextWindows.set(sessionId, sessionConfig.knownModels?.[sessionConfig.modelId]?.contextWindow)
       const continuity = new SessionContinuityOrchestrator({
         sessionId,
         store: continuityStore,
+        readContextWindow: () => contextWindows.get(sessionId),
         ask: (question) => ask(sessionId, question),
         ...(memoryDir !== undefined && {
           memories: {
@@ -70,7 +74,10 @@ export function openMemory(needs: Needs) {
       }
     },
     onConversationCut: (sessionId, messages) => continuityStore.cut(sessionId, messages),
-    onEngineReleased: (sessionId) => sessions.forget(sessionId),
+    onEngineReleased(sessionId) {
+      sessions.forget(sessionId)
+      contextWindows.delete(sessionId)
+    },
   }
   return {
     folders,

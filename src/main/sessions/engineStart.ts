@@ -1,4 +1,4 @@
-import { buildWorkspaceMetadataWithInfo, type SessionConfig } from '@loomdesk/engine-core'
+import { attachContinuity, buildWorkspaceMetadataWithInfo, type SessionConfig } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError, type SessionMode } from '@loomdesk/ipc'
 import { ALWAYS_ASK_TOOL_POLICIES } from '../approvals/index.ts'
@@ -44,7 +44,7 @@ export async function startAnew(
   await engines.stop(sessionId, 'starting the session anew', { willRestart: true })
   try {
     // Until now, its agent may have written to the conversation.
-    const initialMessages = await readStartMessages(needs, sessionId)
+    const initialMessages = await readStartMessages(needs, sessionId, config, stopped)
     stopped.throwIfAborted()
     await engines.start(sessionId, { config, environmentId, initialMessages, interactive: true }, revision)
     stopped.throwIfAborted()
@@ -102,10 +102,15 @@ export function toEngineMode(mode: SessionMode): 'plan' | 'act' {
   return mode === 'plan' ? 'plan' : 'act'
 }
 
-/** The conversation with which the engine begins: one that providers accept, from its last summary on. */
+/**
+ * The conversation with which the engine begins: one that providers accept, from its last summary on. The account of what
+ * came before goes with it.
+ */
 async function readStartMessages(
   { config, engine, log }: Pick<Needs, 'config' | 'engine' | 'log'>,
   sessionId: string,
+  { compaction }: SessionConfig,
+  stopped: AbortSignal,
 ): Promise<ProviderMessage[]> {
   const messages = await engine.engine.readMessages(sessionId)
   if (transcriptNeedsRepair(messages)) {
@@ -117,5 +122,8 @@ async function readStartMessages(
   }
   const repaired = answerUnansweredToolCalls(messages, getText(config, 'interruptedTool'))
   const summary = repaired.findLastIndex(({ metadata }) => metadata?.kind === 'compaction_summary')
-  return summary === -1 ? repaired : repaired.slice(summary)
+  if (summary === -1) return repaired
+  const account = await compaction?.continuity?.loadFresh(repaired, stopped)
+  const latest = repaired.slice(summary)
+  return account ? attachContinuity(latest, account) : latest
 }

@@ -123,8 +123,7 @@ class CompactionStep {
       const { summarizer, continuity } = this.#settings
       const folded = await foldMessages(turn, divided, { ...this.#options, summarizer, budgets, tokensBefore })
       const account = await continuity?.loadFresh(messages, abortSignal)
-      const fits = account && account.tokenEstimate <= budgets.fileReinjectionTokens
-      const compacted = fits ? attachContinuity(folded, account) : folded
+      const compacted = account ? attachContinuity(folded, account, budgets.fileReinjectionTokens) : folded
       const tokensAfter = estimateContextTokens({ ...turn, messages: compacted })
       await this.#options.saveTranscript()
       // The same where a compaction is made again, because a crash has come between it and its place in the transcript.

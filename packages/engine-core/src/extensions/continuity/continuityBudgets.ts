@@ -16,9 +16,9 @@ const ORDER: readonly ContinuitySection[] = [
 ]
 
 /** Keeps an account so short that it can go with every summary. */
-export function applyContinuityBudgets(sections: ContinuitySections): ContinuitySections {
+export function applyContinuityBudgets(sections: ContinuitySections, totalTokens = TOTAL_TOKENS): ContinuitySections {
   const fitted = new Map<ContinuitySection, string>()
-  let remaining = TOTAL_TOKENS
+  let remaining = totalTokens
   for (const name of ORDER) {
     const text = trimToTokens(sections[name], Math.max(1, Math.min(SECTION_TOKENS, remaining)))
     fitted.set(name, text)

@@ -42,8 +42,9 @@ const summary = (id: string): ProviderMessage => ({
   metadata: { kind: 'compaction_summary' },
 })
 
-function open() {
-  const continuity = new SessionContinuityOrchestrator({ sessionId: 's', store, ask })
+function open(contextWindow?: number) {
+  const readContextWindow = () => contextWindow
+  const continuity = new SessionContinuityOrchestrator({ sessionId: 's', store, ask, readContextWindow })
   const endTurn = (messages: AgentMessage[], fields: object = {}, snapshot: object = {}) =>
     continuity.hooks.afterRun({
       snapshot,
@@ -89,6 +90,40 @@ test('neither short chats nor agents that were delegated or stopped cost an acco
   expect(ask).not.toHaveBeenCalled()
 })
 
+test('a small window is summed up early, and so is the account of it', async () => {
+  const { endTurn, load } = open(32_000)
+  await endTurn([say('a'), say('b', 1, 7_000)])
+  await load()
+  expect(ask).not.toHaveBeenCalled()
+  await endTurn([say('a'), say('b', 1, 9_000)])
+  await load()
+  await endTurn([say('a'), say('b'), say('c', 35_000)])
+  await load()
+  expect(ask).toHaveBeenCalledTimes(2)
+})
+
+test('after a long pause the account is brought up to date, also by an engine that has just begun', async () => {
+  const begun = open()
+  await begun.endTurn([say('a', 100_000)])
+  await begun.load()
+  const turn = (id: string, minutesAgo: number): AgentMessage[] => {
+    const createdAt = Date.now() - minutesAgo * 60_000
+    return [
+      { ...say(id), createdAt },
+      { ...say(`${id}-answer`), role: 'assistant', createdAt },
+    ]
+  }
+  for (const [pause, count] of [
+    [10, 1],
+    [20, 2],
+  ] as const) {
+    const { endTurn, load } = open()
+    await endTurn([...turn('a', 60), ...turn('b', pause), ...turn('c', 0)])
+    await load()
+    expect(ask).toHaveBeenCalledTimes(count)
+  }
+})
+
 test('a model that writes no account is not asked again before there is more to tell', async () => {
   const { endTurn, load } = open()
   ask.mockResolvedValue('I would rather not.')
@@ -115,11 +150,16 @@ test('an account holds although it could not be brought up to date', async () =>
   expect(ask).toHaveBeenCalledTimes(2)
 })
 
-test('an account that a dead process was writing keeps nobody waiting', async () => {
+test('an account that a dead process was writing keeps nobody waiting, and the one before it holds', async () => {
   await store.markExtraction('s', 'pending')
   const startedAt = performance.now()
-  expect(await open().load('a')).toBeUndefined()
+  const { endTurn, load } = open()
+  expect(await load('a')).toBeUndefined()
   expect(performance.now() - startedAt).toBeLessThan(4_000)
+  await endTurn([say('a', 100_000)])
+  await load()
+  await store.markExtraction('s', 'pending')
+  expect(await open().load('a')).toMatchObject({ coveredMessageId: 'a' })
 })
 
 test('a session that is closed ends the request, and nothing is written for one that is deleted', async () => {
@@ -156,6 +196,17 @@ test('the account goes right before the latest summary, in the place of the one 
     'continuity:s:1',
     's3',
   ])
+})
+
+test('where there is little room, the account is cut and not left out', async () => {
+  const { endTurn, load } = open()
+  const text = 'The door is painted. '.repeat(200)
+  ask.mockResolvedValue(JSON.stringify({ currentState: text, errorsCorrections: text, planTasks: text }))
+  await endTurn([say('a', 100_000)])
+  const record = (await load('a'))!
+  const measure = (room?: number) => JSON.stringify(attachContinuity([], record, room)).length
+  expect(measure()).toBeGreaterThan(7_000)
+  expect(measure(700)).toBeLessThan(4_000)
 })
 
 test('the state of the work is served first, and a section that is too long keeps both ends', () => {

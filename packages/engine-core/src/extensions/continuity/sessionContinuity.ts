@@ -12,7 +12,7 @@ import {
   TRUNCATE_MARKER_DEFAULT,
   truncateMiddleByChars,
 } from '@loomdesk/engine-shared'
-import { isContextMessage } from '../../sessions/index.ts'
+import { isContextMessage, isRequestToAgent } from '../../sessions/index.ts'
 import { renderConversation } from '../context/summaryRequest.ts'
 import { buildContinuityPrompt, parseContinuityAnswer } from './continuityAnswer.ts'
 import { applyContinuityBudgets } from './continuityBudgets.ts'
@@ -28,6 +28,8 @@ const WAIT_MS = 5000
 interface ContinuityOptions {
   sessionId: string
   store: SessionContinuityStore
+  /** In tokens, where somebody knows how many fit into the session's model. */
+  readContextWindow?: () => number | undefined
   /** Has a model answer. */
   ask: (question: { systemPrompt: string; userPrompt: string; signal: AbortSignal }) => Promise<string>
   /** Takes what the model would remember beyond the session. */
@@ -70,8 +72,8 @@ export class SessionContinuityOrchestrator implements SessionExtension {
     }
     try {
       const record = store.get(sessionId)
-      const isFresh = record?.extractionStatus === 'complete' && record.state === 'active'
-      return isFresh && messages.some(({ id }) => id === record.coveredMessageId) ? record : undefined
+      if (!record || record.state !== 'active' || !isWhole(record) || this.#extraction) return undefined
+      return messages.some(({ id }) => id === record.coveredMessageId) ? record : undefined
     } catch {
       // A conversation can be summed up without it.
       return undefined
@@ -86,7 +88,7 @@ export class SessionContinuityOrchestrator implements SessionExtension {
   #schedule({ snapshot, result }: AfterRunContext): void {
     if (snapshot.parentAgentId || result.status !== 'completed') return
     const now = Date.now()
-    const lastActivityAt = this.#lastActivityAt
+    const lastActivityAt = this.#lastActivityAt ?? findLastActivity(result.messages)
     this.#lastActivityAt = now
     this.#extraction ??= this.#extract(result.messages, result.runId, { now, lastActivityAt }).finally(() => {
       this.#extraction = undefined
@@ -99,7 +101,7 @@ export class SessionContinuityOrchestrator implements SessionExtension {
     turnId: string,
     times: { now: number; lastActivityAt: number | undefined },
   ): Promise<void> {
-    const { sessionId, store } = this.#options
+    const { sessionId, store, readContextWindow } = this.#options
     let before: ContinuityRecord | undefined
     let isPending = false
     try {
@@ -107,7 +109,8 @@ export class SessionContinuityOrchestrator implements SessionExtension {
       before = record
       const contextTokens = readContextTokens(messages)
       const untried = selectSegment(messages, this.#attemptedMessageId ?? record?.coveredMessageId)
-      if (!shouldExtractContinuity({ record, segment: untried, contextTokens, ...times })) return
+      const contextWindow = readContextWindow?.()
+      if (!shouldExtractContinuity({ record, segment: untried, contextTokens, contextWindow, ...times })) return
       this.#attemptedMessageId = untried.at(-1)?.id
       isPending = true
       const isThere = await store.markExtraction(sessionId, 'pending')
@@ -121,7 +124,7 @@ export class SessionContinuityOrchestrator implements SessionExtension {
         })
       }
       // An account that was whole still tells of all until then.
-      const status = before?.extractionStatus === 'complete' ? 'complete' : 'failed'
+      const status = before && isWhole(before) ? 'complete' : 'failed'
       if (isPending) await store.markExtraction(sessionId, status).catch(() => {})
     }
   }
@@ -149,6 +152,11 @@ export class SessionContinuityOrchestrator implements SessionExtension {
   }
 }
 
+/** Also while a process was writing the next one that has died. */
+function isWhole({ coveredMessageId, extractionStatus }: ContinuityRecord): boolean {
+  return coveredMessageId !== null && ['complete', 'pending'].includes(extractionStatus)
+}
+
 /** What people and agents have said since a message, or all where that one has left the conversation. */
 function selectSegment(
   messages: readonly AgentMessage[],
@@ -158,6 +166,12 @@ function selectSegment(
   return agentMessagesToMessagesWithMetadata(messages.slice(covered + 1)).filter(
     (message) => !isContextMessage(message) && !message.metadata?.internal,
   )
+}
+
+/** When the turn before the last request ended, for a session that was taken up again since. */
+function findLastActivity(messages: readonly AgentMessage[]): number | undefined {
+  const conversation = agentMessagesToMessagesWithMetadata(messages)
+  return conversation[conversation.findLastIndex(isRequestToAgent) - 1]?.ts
 }
 
 function readContextTokens(messages: readonly AgentMessage[]): number {

@@ -18,6 +18,8 @@ interface ExtractionInput {
   now: number
   /** When the turn before this one ended. */
   lastActivityAt: number | undefined
+  /** Of the session's model, in tokens. */
+  contextWindow: number | undefined
 }
 
 export function shouldExtractContinuity({
@@ -26,14 +28,17 @@ export function shouldExtractContinuity({
   contextTokens,
   now,
   lastActivityAt = now,
+  contextWindow = Infinity,
 }: ExtractionInput): boolean {
   if (segment.length === 0) return false
   const { initialContextTokens, growthTokens, toolsSinceExtraction, naturalPauseMs } = THRESHOLDS
+  // A small window is summed up long before it holds as much.
+  const limit = (tokens: number) => Math.min(tokens, contextWindow / 4)
   // Every short chat would pay for a pause.
-  if (record ? now - lastActivityAt >= naturalPauseMs : contextTokens >= initialContextTokens) return true
+  if (record ? now - lastActivityAt >= naturalPauseMs : contextTokens >= limit(initialContextTokens)) return true
   return (
     segment.filter(holdsToolResult).length >= toolsSinceExtraction ||
-    estimateRequestInputTokens({ messages: segment }) >= growthTokens
+    estimateRequestInputTokens({ messages: segment }) >= limit(growthTokens)
   )
 }
 
