@@ -186,6 +186,7 @@ test('where nothing else helps, people can remove the oldest messages', async ()
   // However little room there is, the last question stays.
   await sessions.compactions.pruneHistory(sessionId, 1)
   await expect(readTexts(sessionId)).resolves.toEqual(['And then?', 'Three.'])
+  await expect(sessions.compactions.pruneHistory(sessionId, 1)).rejects.toThrow('The last question alone is too long')
 })
 
 test('where nobody knows how much the model takes, the agent reads less after the oldest messages were removed', async () => {

@@ -83,9 +83,13 @@ export class Compactions {
     return access.change(sessionId, async () => {
       const messages = await this.#readAtRest(sessionId)
       await waiting.forgetDelivered(sessionId)
-      const remaining = truncateEngineHistory(messages, targetTokens ?? this.#chooseTarget(sessionId, messages))
+      const target = targetTokens ?? this.#chooseTarget(sessionId, messages)
+      const remaining = truncateEngineHistory(messages, target)
       const last = remaining.at(-1)
       const messagesRemoved = messages.length - remaining.length
+      if (messagesRemoved === 0 && measureLive(messages) > target) {
+        throw localizedError('The last question alone is too long.', 'sessionRefusal.nothingOlder')
+      }
       if (last && messagesRemoved > 0) {
         await engine.engine.replaceMessages(sessionId, remaining)
         await turnLog.shift(sessionId, countMessages(messages) - countMessages(remaining))

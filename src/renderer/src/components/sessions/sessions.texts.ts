@@ -10,6 +10,8 @@ const en = {
       'Tools that this session had loaded are gone or have changed: {{tools}}. Send your message again to go on without them.',
     messageGone: 'This message is no longer there.',
     noModels: 'There is no model yet. Add a model provider first.',
+    nothingOlder:
+      'Your last question and what came after it are too long by themselves. Choose a model that takes more, or begin a new session.',
     notReady: 'LoomDesk could not read its sessions. ({{detail}})',
     ownedElsewhere: 'This session is at work in another LoomDesk process. Wait for it, or stop it.',
     projectBeingDeleted: 'This project is being deleted. Delete it again to finish that.',
@@ -35,6 +37,8 @@ const es: typeof en = {
       'Faltan o han cambiado herramientas que esta sesión había cargado: {{tools}}. Envía otra vez tu mensaje para seguir sin ellas.',
     messageGone: 'Este mensaje ya no está.',
     noModels: 'Todavía no hay ningún modelo. Añade primero un proveedor de modelos.',
+    nothingOlder:
+      'Tu última pregunta y lo que la sigue son demasiado largos por sí solos. Elige un modelo que admita más o empieza una sesión nueva.',
     notReady: 'LoomDesk no ha podido leer sus sesiones. ({{detail}})',
     ownedElsewhere: 'Esta sesión trabaja en otro proceso de LoomDesk. Espera a que termine o detenla.',
     projectBeingDeleted: 'Este proyecto se está eliminando. Elimínalo otra vez para terminar.',
