@@ -1,4 +1,5 @@
-import { isRecord, parseJson, type ProviderMessage, type ToolUseBlock } from '@loomdesk/engine-shared'
+import { relative, resolve } from 'node:path'
+import { isPathInside, isRecord, parseJson, type ProviderMessage, type ToolUseBlock } from '@loomdesk/engine-shared'
 import { isCompactionSummary } from '../../sessions/index.ts'
 import { declareBuiltinTool } from '../../tools/index.ts'
 import { readSummarizedFiles } from './summaryMessage.ts'
@@ -20,8 +21,8 @@ const FILE_TOOLS: ReadonlySet<string> = new Set(['read_files', 'editor', 'apply_
 export function extractFileOps(messages: readonly ProviderMessage[], cwd: string): FileOperations {
   const summary = messages.findLast(isCompactionSummary)
   const earlier = summary && readSummarizedFiles(summary)
-  const readFiles = new Set(earlier?.readFiles)
-  const modifiedFiles = new Set(earlier?.modifiedFiles)
+  const readFiles = new Set(earlier?.readFiles.map((path) => spellPath(path, cwd)))
+  const modifiedFiles = new Set(earlier?.modifiedFiles.map((path) => spellPath(path, cwd)))
   for (const { path, kind } of listTouchedFiles(messages, cwd)) (kind === 'read' ? readFiles : modifiedFiles).add(path)
   return { readFiles: [...readFiles], modifiedFiles: [...modifiedFiles] }
 }
@@ -47,12 +48,19 @@ function listTouchedFiles(messages: readonly ProviderMessage[], cwd: string): To
   for (const block of blocks) {
     if (block.type === 'tool_result' && !block.is_error) succeeded.set(block.tool_use_id, readSuccesses(block.content))
   }
-  return blocks.flatMap((block): TouchedFile[] => {
+  const touched = blocks.flatMap((block): TouchedFile[] => {
     if (block.type === 'file') return [{ path: block.path, kind: 'read' }]
     if (block.type !== 'tool_use' || !FILE_TOOLS.has(block.name)) return []
     const paths = succeeded.get(block.id)
     return paths ? findTargets(block, cwd).filter(({ path }) => paths === 'all' || paths.has(path)) : []
   })
+  return touched.map(({ path, kind }) => ({ path: spellPath(path, cwd), kind }))
+}
+
+/** The same for a file however a call has named it: relative in the session's folder, else absolute. */
+function spellPath(path: string, cwd: string): string {
+  const absolute = resolve(cwd, path)
+  return isPathInside(cwd, absolute) ? relative(cwd, absolute) : absolute
 }
 
 function findTargets({ name, input }: ToolUseBlock, cwd: string): readonly TouchedFile[] {

@@ -29,14 +29,15 @@ test('whoever sums up reads what tools have answered, without the data of pictur
   expect(text).not.toContain('QUJD')
 })
 
-test('only files that a call has really touched count, and those of an earlier summary', () => {
+test('only files that a call has really touched count, each under one name, and those of an earlier summary', () => {
   const patch = '*** Begin Patch\n*** Update File: c.ts\n*** End Patch'
   const calls = [
     { name: 'read_files', input: { files: [{ path: 'a.ts' }, { path: 'gone.ts' }] } },
-    { name: 'editor', input: { path: 'b.ts', new_text: '' } },
+    { name: 'editor', input: { path: '/work/b.ts', new_text: '' } },
     { name: 'apply_patch', input: { input: patch } },
     { name: 'read_files', input: { files: [{ path: 'secret.ts' }] } },
     { name: 'editor', input: { path: 'failed.ts', new_text: '' } },
+    { name: 'read_files', input: { files: [{ path: './b.ts' }, { path: '/work/../etc/hosts' }] } },
   ]
   const results: Partial<ToolResultBlock>[] = [
     {
@@ -45,12 +46,18 @@ test('only files that a call has really touched count, and those of an earlier s
         { query: 'gone.ts', success: false },
       ],
     },
-    { content: '{"query":"edit:b.ts","success":true}' },
+    { content: '{"query":"edit:/work/b.ts","success":true}' },
     { content: '{"query":"apply_patch","success":true}' },
     { content: 'denied by user', is_error: true },
     { content: '{"query":"edit:failed.ts","success":false}' },
+    {
+      content: [
+        { query: './b.ts', success: true },
+        { query: '/work/../etc/hosts', success: true },
+      ],
+    },
   ]
-  const fileOps = { readFiles: ['old.ts'], modifiedFiles: [] }
+  const fileOps = { readFiles: ['/work/old.ts'], modifiedFiles: [] }
   const messages: ProviderMessage[] = [
     buildSummaryMessage({ summary: 'Earlier.', fileOps, tokensBefore: 1 }),
     { role: 'assistant', content: calls.map((call, index) => ({ type: 'tool_use', id: `${index}`, ...call })) },
@@ -64,7 +71,10 @@ test('only files that a call has really touched count, and those of an earlier s
       })),
     },
   ]
-  expect(extractFileOps(messages, '/work')).toEqual({ readFiles: ['old.ts', 'a.ts'], modifiedFiles: ['b.ts', 'c.ts'] })
+  expect(extractFileOps(messages, '/work')).toEqual({
+    readFiles: ['old.ts', 'a.ts', 'b.ts', '/etc/hosts'],
+    modifiedFiles: ['b.ts', 'c.ts'],
+  })
 })
 
 test('the files that a summary names are found however it writes them', () => {
