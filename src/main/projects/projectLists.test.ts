@@ -8,21 +8,28 @@ import { newProject } from './projects.fixture.ts'
 
 test('the projects of an organization are listed without a network, but not for those who have lost it', async () => {
   const { dataDir } = openTestBase()
+  const resolveAccountId = () => 'ana'
   let failure: ProjectFailure | undefined
   const { document: _, ...summary } = newProject('p')
   const projects: ProjectSummary[] = [summary]
   const service = {
     list: async () => (failure ? { ok: false as const, error: failure } : { ok: true as const, projects }),
   }
-  const lists = new ProjectLists({ dataDir, service })
+  const lists = new ProjectLists({ dataDir, service, resolveAccountId })
 
   await lists.read('../org')
   failure = 'offline'
   expect(await lists.read('../org')).toEqual({ ok: true, projects })
   expect(await lists.read('another')).toEqual({ ok: false, error: 'offline' })
+  failure = 'server_error'
+  expect(await lists.read('../org')).toEqual({ ok: true, projects })
   failure = 'not_allowed'
   expect(await lists.read('../org')).toEqual({ ok: false, error: 'not_allowed' })
+  failure = 'offline'
+  expect(await lists.read('../org')).toEqual({ ok: false, error: 'offline' })
 
+  failure = undefined
+  await lists.read('../org')
   failure = 'offline'
   const folder = join(dataDir, 'project-lists')
   for (const name of readdirSync(folder)) writeFileSync(join(folder, name), '[{')

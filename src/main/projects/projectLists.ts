@@ -1,16 +1,19 @@
 import { createHash } from 'node:crypto'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { readJsonPreservingCorrupt, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { type ProjectResult, ProjectSummarySchema, type ProjectSummary } from '@loomdesk/ipc/areas/project'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
+import { addReader, type CopyReaders, CopyReadersSchema, isClosed, isReader, isUnanswered } from './copyReaders.ts'
 import type { ProjectService } from './projectService.ts'
 
 interface Needs extends Pick<ServiceBase, 'dataDir'> {
   service: Pick<ProjectService, 'list'>
+  resolveAccountId(): string | undefined
 }
 
-const ListSchema = z.array(ProjectSummarySchema)
+const ListSchema = z.object({ projects: z.array(ProjectSummarySchema), readers: CopyReadersSchema })
 
 /** The projects of organizations, which stay known while the account service cannot be reached. */
 export class ProjectLists {
@@ -21,13 +24,18 @@ export class ProjectLists {
   }
 
   async read(organizationId: string): Promise<ProjectResult<{ projects: ProjectSummary[] }>> {
-    const path = this.#getPath(organizationId)
+    // Somebody else may have signed in by the time of the answer.
+    const accountId = this.#needs.resolveAccountId()
     const answer = await this.#needs.service.list(organizationId)
-    if (answer.ok) writeJsonAtomic(path, answer.projects)
-    if (answer.ok || answer.error !== 'offline') return answer
-    const stored = readJsonPreservingCorrupt(path)
-    const { data } = ListSchema.safeParse(stored.state === 'read' ? stored.value : undefined)
-    return data ? { ok: true, projects: data } : answer
+    const path = this.#getPath(organizationId)
+    const stored = readList(path)
+    if (answer.ok) {
+      writeJsonAtomic(path, { projects: answer.projects, readers: addReader(stored?.readers ?? [], accountId) })
+      return answer
+    }
+    if (stored && isClosed(answer.error)) removeReader(path, stored, accountId)
+    const isKnown = stored && isUnanswered(answer.error) && isReader(stored.readers, accountId)
+    return isKnown ? { ok: true, projects: stored.projects } : answer
   }
 
   #getPath(organizationId: string): string {
@@ -35,4 +43,17 @@ export class ProjectLists {
     const name = createHash('sha256').update(organizationId).digest('hex').slice(0, 32)
     return join(this.#needs.dataDir, 'project-lists', `${name}.json`)
   }
+}
+
+type List = z.output<typeof ListSchema>
+
+function readList(path: string): List | undefined {
+  const reading = readJsonPreservingCorrupt(path)
+  return ListSchema.safeParse(reading.state === 'read' ? reading.value : undefined).data
+}
+
+function removeReader(path: string, list: List, accountId: string | undefined): void {
+  const readers: CopyReaders = list.readers.filter((reader) => reader !== accountId)
+  if (readers.length === 0) rmSync(path, { force: true })
+  else writeJsonAtomic(path, { ...list, readers })
 }

@@ -46,13 +46,18 @@ interface PlanCreation {
   sessionId?: string | undefined
 }
 
+interface Needs {
+  ask: AskAccountsService
+  resolveAccountId?(): string | undefined
+}
+
 export type ProjectService = ReturnType<typeof createProjectService>
 
 /**
  * The projects that the account service keeps for the organizations of the signed-in person. A refusal is an answer. What
  * cannot be read throws: it would look like an empty list.
  */
-export function createProjectService({ ask }: { ask: AskAccountsService }) {
+export function createProjectService({ ask, resolveAccountId }: Needs) {
   const reading = new Map<string, Promise<ProjectResult<{ project: Project }>>>()
 
   async function send(method: 'GET' | 'POST', path: string, body?: object): Promise<ProjectResult<{ data: unknown }>> {
@@ -82,12 +87,13 @@ export function createProjectService({ ask }: { ask: AskAccountsService }) {
   return {
     create: (input: ChannelRequest<'project:create'>) => post('project', '', input),
     list: (organizationId: string) => get('projects', '/list', { organizationId }),
-    /** Those who ask for the same project at the same time share one request. */
+    /** What one account asks of the same project at the same time is one request. */
     get(projectId: string): Promise<ProjectResult<{ project: Project }>> {
-      const pending = reading.get(projectId)
+      const key = JSON.stringify([resolveAccountId?.(), projectId])
+      const pending = reading.get(key)
       if (pending) return pending
-      const asked = get('project', '/get', { projectId }).finally(() => reading.delete(projectId))
-      reading.set(projectId, asked)
+      const asked = get('project', '/get', { projectId }).finally(() => reading.delete(key))
+      reading.set(key, asked)
       return asked
     },
     update: (input: ChannelRequest<'project:update'>) => post('project', '/update', input),

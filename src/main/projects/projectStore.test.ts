@@ -21,17 +21,17 @@ test('A copy says when it was taken, and is gone with all that belongs to it', (
     undefined,
   ])
   for (const [id, organizationId] of Object.entries({ c: 'org1', b: 'org2', a: 'org1' })) {
-    store.writeProject(newProject(id, { organizationId }))
+    store.writeProject(newProject(id, { organizationId }), 'ana')
   }
-  expect(store.readProject('a')).toEqual({ project: newProject('a'), lastSyncedAt: NOW })
-  expect(store.listProjects('org1').map(({ project }) => project.id)).toEqual(['a', 'c'])
+  expect(store.readProject('a')).toEqual({ project: newProject('a'), readers: ['ana'], lastSyncedAt: NOW })
 
   const plans = [newPlan('p2', { updatedAt: 'later' }), newPlan('p1')]
-  store.writeSessionSnapshots('a', plans)
+  store.writeSessionSnapshots('a', plans, 'ana')
   expect(store.readSessionSnapshots('a')).toEqual({
     plans,
     source: 'server',
     version: `p1:${NOW}|p2:later`,
+    readers: ['ana'],
     lastSyncedAt: NOW,
   })
   for (let time = 0; time < 2; time++) store.removeProject('a')
@@ -60,7 +60,7 @@ test('A damaged copy is never an empty project', () => {
 
 test.each(['', '.', '..', 'a/b', String.raw`a\b`, 'a..b'])('"%s" names no folder of a project', (id) => {
   const { store, folder } = openStore()
-  store.writeProject(newProject('kept'))
+  store.writeProject(newProject('kept'), 'ana')
   expect(() => store.removeProject(id)).toThrow('Invalid project id')
   expect(existsSync(folder)).toBe(true)
 })

@@ -4,6 +4,7 @@ import { hasErrorCode, readJsonPreservingCorrupt, writeJsonAtomic } from '@loomd
 import { type Project, ProjectPlanSchema, type ProjectPlan, ProjectSchema } from '@loomdesk/ipc/areas/project'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
+import { addReader, type CopyReaders, CopyReadersSchema } from './copyReaders.ts'
 
 /** When the account service said so last, as ISO 8601. */
 export interface Synced {
@@ -12,16 +13,18 @@ export interface Synced {
 
 export interface StoredProject extends Synced {
   project: Project
+  readers: CopyReaders
 }
 
 export interface StoredPlans extends Synced {
+  readers: CopyReaders
   plans: ProjectPlan[]
   source: 'server'
   /** The same for the same plans at the same state. */
   version: string
 }
 
-const SyncedSchema = z.looseObject({ lastSyncedAt: z.string() })
+const SyncedSchema = z.looseObject({ lastSyncedAt: z.string(), readers: CopyReadersSchema })
 const PlansMetadataSchema = SyncedSchema.extend({ source: z.literal('server'), version: z.string() })
 
 /**
@@ -37,9 +40,10 @@ export class ProjectStore {
     this.#now = now
   }
 
-  writeProject(project: Project): StoredProject {
-    const stored = { project, lastSyncedAt: this.#getTime() }
-    writeJsonAtomic(this.#getProjectPath(project.id), stored)
+  writeProject(project: Project, accountId: string | undefined): StoredProject {
+    const path = this.#getProjectPath(project.id)
+    const stored = { project, readers: addReader(readReaders(path), accountId), lastSyncedAt: this.#getTime() }
+    writeJsonAtomic(path, stored)
     return stored
   }
 
@@ -50,20 +54,16 @@ export class ProjectStore {
     const { success, data } = SyncedSchema.safeParse(value)
     if (!success) throw new Error(`Project file "${projectId}" is missing "lastSyncedAt" (${path})`)
     const project = parse(ProjectSchema, data.project, `Project file "${projectId}" is malformed (${path})`)
-    return { project, lastSyncedAt: data.lastSyncedAt }
+    return { project, lastSyncedAt: data.lastSyncedAt, readers: data.readers }
   }
 
-  listProjects(organizationId: string): StoredProject[] {
-    return this.listAllProjectIds()
-      .flatMap((id) => this.readProject(id) ?? [])
-      .filter(({ project }) => project.organizationId === organizationId)
-  }
-
-  writeSessionSnapshots(projectId: string, plans: ProjectPlan[]): StoredPlans {
+  writeSessionSnapshots(projectId: string, plans: ProjectPlan[], accountId: string | undefined): StoredPlans {
+    const path = this.#getPlansPath(projectId)
     const entries = plans.map(({ id, updatedAt }) => `${id}:${updatedAt}`)
     const version = entries.toSorted().join('|')
-    const stored: StoredPlans = { plans, source: 'server', version, lastSyncedAt: this.#getTime() }
-    writeJsonAtomic(this.#getPlansPath(projectId), stored)
+    const readers = addReader(readReaders(path), accountId)
+    const stored: StoredPlans = { plans, source: 'server', version, readers, lastSyncedAt: this.#getTime() }
+    writeJsonAtomic(path, stored)
     return stored
   }
 
@@ -75,7 +75,26 @@ export class ProjectStore {
     const { success, data } = PlansMetadataSchema.safeParse(value)
     if (!success) throw new Error(`Project session snapshot for "${projectId}" is missing metadata (${path})`)
     const plans = parse(z.array(ProjectPlanSchema), data.plans, `${name} is malformed (${path})`)
-    return { plans, source: data.source, version: data.version, lastSyncedAt: data.lastSyncedAt }
+    const { source, version, lastSyncedAt, readers } = data
+    return { plans, source, version, lastSyncedAt, readers }
+  }
+
+  /** Takes the copies from an account, and away with the last one. */
+  removeReader(projectId: string, accountId: string | undefined): void {
+    const copies = [this.#getProjectPath(projectId), this.#getPlansPath(projectId)].map((path) => {
+      const known = readReaders(path)
+      return { path, known, readers: known.filter((reader) => reader !== accountId) }
+    })
+    if (copies.every(({ known, readers }) => known.length === readers.length)) return
+    if (copies.every(({ readers }) => readers.length === 0)) {
+      this.removeProject(projectId)
+      return
+    }
+    for (const { path, known, readers } of copies) {
+      const reading = readJsonPreservingCorrupt(path)
+      if (known.length === readers.length || reading.state !== 'read') continue
+      writeJsonAtomic(path, { ...(reading.value as object), readers })
+    }
   }
 
   /** Also those whose file is damaged. */
@@ -116,6 +135,12 @@ export class ProjectStore {
 function requireProjectId(id: string): string {
   if (id === '' || id === '.' || /[/\\]|\.\./.test(id)) throw new Error(`Invalid project id: "${id}"`)
   return id
+}
+
+function readReaders(path: string): CopyReaders {
+  const reading = readJsonPreservingCorrupt(path)
+  const { data } = SyncedSchema.safeParse(reading.state === 'read' ? reading.value : undefined)
+  return data?.readers ?? []
 }
 
 function readJson(path: string, name: string): unknown {

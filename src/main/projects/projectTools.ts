@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { SessionToolFamily } from '@loomdesk/engine-core'
 import { createTool, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { ANALYSIS_SECTIONS } from '@loomdesk/ipc/constants/project'
-import { ProjectPlanSchema, type ProjectResult, ProjectSchema } from '@loomdesk/ipc/areas/project'
+import { PlanPhaseSchema, ProjectPhaseSchema, ProjectPlanSchema, type ProjectResult } from '@loomdesk/ipc/areas/project'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
@@ -110,7 +110,7 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
           planId: text,
           title: text.optional(),
           description: z.string().optional(),
-          phase: ProjectPlanSchema.shape.phase.optional(),
+          phase: PlanPhaseSchema.optional(),
           flags: ProjectPlanSchema.shape.flags.optional().describe('"pausado" stops the work on the plan.'),
         }),
         declaration: writing,
@@ -179,10 +179,9 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
         async execute({ organizationId = resolveOrganizationId(), query = '' }) {
           if (organizationId === undefined) throw new Error('Failed to list projects: no_organization')
           const listed = expect(await lists.read(organizationId), 'Failed to list projects').projects
-          const copies = new Map(store.listProjects(organizationId).map(({ project }) => [project.id, project]))
           const projects = listed.map((project) => {
             const { id, title, repoPath, phase: stands, createdAt, updatedAt } = project
-            const idea = copies.get(id)?.document.idea.text ?? ''
+            const idea = mirror.findCopy(id)?.document.idea.text ?? ''
             return { id, title, repoPath, phase: stands, organizationId, idea, createdAt, updatedAt }
           })
           const found = projects.filter(({ title, repoPath, idea }) =>
@@ -215,7 +214,7 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
           projectId: text,
           idea: text.optional(),
           title: text.optional(),
-          phase: ProjectSchema.shape.phase.optional(),
+          phase: ProjectPhaseSchema.optional(),
         }),
         declaration: writing,
         maxRetries: 0,

@@ -22,12 +22,15 @@ export const ProjectDocumentSchema = z.object({
 })
 export type ProjectDocument = z.infer<typeof ProjectDocumentSchema>
 
+export const ProjectPhaseSchema = z.enum(['idea', 'analysis', 'plan', 'development', 'done'])
+
 /** A project as lists have it. */
 export const ProjectSummarySchema = z.object({
   id,
   organizationId: id,
   title: text,
-  phase: z.enum(['idea', 'analysis', 'plan', 'development', 'done']),
+  /** Newer services may know others than `ProjectPhaseSchema`. */
+  phase: text,
   /** Such as "archived" and "paused". */
   flags: z.array(text),
   /** Whoever changes the project names the version that they have seen. */
@@ -46,14 +49,17 @@ export type ProjectSummary = z.infer<typeof ProjectSummarySchema>
 export const ProjectSchema = ProjectSummarySchema.extend({ document: ProjectDocumentSchema })
 export type Project = z.infer<typeof ProjectSchema>
 
+/** Being agreed on, being worked on, or done. */
+export const PlanPhaseSchema = z.enum(['refinar', 'desarrollando', 'terminado'])
+
 /** A plan that the project's people share. At most one of them works on it at a time. */
 export const ProjectPlanSchema = z.object({
   /** Its tasks are kept under the same id. */
   id,
   title: text,
   description: text,
-  /** Being agreed on, being worked on, or done. */
-  phase: z.enum(['refinar', 'desarrollando', 'terminado']),
+  /** One of `PlanPhaseSchema`, or what a newer service knows. */
+  phase: text,
   /** "pausado" stands for a paused one. */
   flags: z.array(text),
   prUrl: text.nullish(),
@@ -190,7 +196,7 @@ export const projectChannels = {
       version: z.int(),
       title: title.optional(),
       document: ProjectDocumentSchema.optional(),
-      phase: ProjectSummarySchema.shape.phase.optional(),
+      phase: ProjectPhaseSchema.optional(),
       flags: z.array(text).optional(),
       budgetUsd: z.number().nonnegative().nullable().optional(),
     }),
@@ -213,7 +219,8 @@ export const projectDeletionChannels = {
   /** Deletes it for all of its members, with its sessions on this computer. */
   'project:delete': channel(removing, ProjectInput).answers<
     | { ok: true; detachedSessions: number; trashedArtifacts: number; artifactsTrashError?: string }
-    | { ok: false; error: ProjectFailure; artifactsTrashError?: string }
+    /** A deletion that is pending goes on with the next attempt, or the next start. The project may be gone already. */
+    | { ok: false; error: ProjectFailure; deletionPending?: boolean; artifactsTrashError?: string }
   >(),
 } satisfies ChannelArea<'project'>
 
@@ -231,7 +238,7 @@ export const projectPlanChannels = {
     PlanInput.extend({
       title: title.optional(),
       description: text.optional(),
-      phase: ProjectPlanSchema.shape.phase.optional(),
+      phase: PlanPhaseSchema.optional(),
       flags: z.array(text).optional(),
       prUrl: text.nullable().optional(),
       orderHint: z.int().optional(),

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import {
+  PlanPhaseSchema,
   ProjectAttachmentSchema,
   ProjectContributionSchema,
   ProjectPlanAttemptSchema,
@@ -36,8 +37,8 @@ export const PlanCreationRequest = ProjectRequest.extend({
 })
 /** Changes what it names. */
 export const PlanUpdateRequest = PlanRequest.extend({
-  ...ProjectPlanSchema.pick({ description: true, phase: true, flags: true, prUrl: true, orderHint: true }).partial()
-    .shape,
+  ...ProjectPlanSchema.pick({ description: true, flags: true, prUrl: true, orderHint: true }).partial().shape,
+  phase: PlanPhaseSchema.optional(),
   title: title.optional(),
 })
 export const PlanPushRequest = PlanRequest.extend({ branch: id, remote: id, commit: id })

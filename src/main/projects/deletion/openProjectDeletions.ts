@@ -28,7 +28,7 @@ export function openProjectDeletions(needs: Needs) {
     journals,
     async prepare(projectId) {
       const listed = await service.plans(projectId)
-      if (listed.ok) store.writeSessionSnapshots(projectId, listed.plans)
+      if (listed.ok) store.writeSessionSnapshots(projectId, listed.plans, needs.resolveAccountId())
       return listed
     },
     deleteRemote: (projectId) => service.delete(projectId),

@@ -13,6 +13,7 @@ import {
   IconButton,
 } from '../ui/index.ts'
 import { tellFailure } from '../../store/index.ts'
+import { namePhase } from '../projects/namePhase.ts'
 import { useProjectPlans } from '../projects/projectPlans.ts'
 import { useProject } from '../projects/projects.ts'
 import { useCanWrite } from '../projects/useCanWrite.ts'
@@ -82,7 +83,7 @@ export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
         </DropdownMenu>
       </div>
       <p className="text-secondary text-muted">
-        {t(`projectDocument.phase.${phase}`)}
+        {namePhase('projectDocument.phase', phase)}
         {analysisClosedAt !== null && ` · ${t('projectDocument.closedOn', { date: formatDay(analysisClosedAt) })}`}
       </p>
       <ProjectProgress plans={plans} />

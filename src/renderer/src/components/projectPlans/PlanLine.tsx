@@ -4,7 +4,7 @@ import { memo } from 'react'
 import { ProjectItemLine, type ProjectItemLineState } from '../../contributions/index.ts'
 import { formatEnd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { useHolder } from '../projects/index.ts'
+import { namePhase, useHolder } from '../projects/index.ts'
 import { StatusMark } from '../ui/index.ts'
 import { PlanMenuItems } from './PlanMenu.tsx'
 import { usePlanSession } from './planStatus.ts'
@@ -22,7 +22,7 @@ export const PlanLine = memo(function PlanLine(props: ProjectItemLineState<Proje
       icon={plan.phase === 'terminado' ? CircleCheck : ListChecks}
       label={t('project.plan')}
       note={heldNote && <StatusMark tone="neutral" icon={Lock} label={heldNote} className="group-hover/line:hidden" />}
-      describe={() => heldNote ?? t(`project.planPhase.${plan.phase}`)}
+      describe={() => heldNote ?? namePhase('project.planPhase', plan.phase)}
       menu={<PlanLineMenu {...{ projectId, plan }} />}
     />
   )

@@ -4,7 +4,7 @@ import type { ProjectProperties } from '@loomdesk/ipc/areas/workspace'
 import { Archive, ArchiveRestore, ChevronRight, Palette, Plus, SquarePen, Trash2 } from 'lucide-react'
 import { memo } from 'react'
 import { usePermissions } from '../../components/account/index.ts'
-import { isArchived, ProjectIcon, useIsBeingDeleted } from '../../components/projects/index.ts'
+import { isArchived, namePhase, ProjectIcon, useIsBeingDeleted } from '../../components/projects/index.ts'
 import {
   cn,
   DropdownMenuItem,
@@ -59,7 +59,7 @@ export const ProjectRow = memo(
       <SidebarLine
         rowKey={projectKey(id)}
         isTabStop={isTabStop}
-        describe={() => [t(`projectDocument.phase.${phase}`), repoPath].filter(Boolean).join('\n')}
+        describe={() => [namePhase('projectDocument.phase', phase), repoPath].filter(Boolean).join('\n')}
         name={title}
         menu={<ProjectMenuItems {...props} />}
         actions={
