@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { createRepository } from '../../../test/support/repository.ts'
+import { ProjectDeletionJournals } from './deletion/projectDeletionJournal.ts'
 import { openTeam, type Person } from './team.fixture.ts'
 
 const update = (...operations: object[]) => ({ call: 'plan_update', input: { operations } })
@@ -101,6 +102,7 @@ test('a plan is free for others as soon as its conversation is stopped or delete
   expect(await ana.invoke('session:get', { sessionId })).toMatchObject({ state: 'interrupted' })
 
   const second = await start(eva)
+  expect(await readPlan()).toMatchObject({ flags: [] })
   const launch = { projectId, sessionId: planId, executionSessionId: second, autonomo: true }
   await eva.invoke('session:projectLaunchPrompt', launch)
   await eva.invoke('session:delete', { sessionId: second })
@@ -140,6 +142,14 @@ test('work without a network reaches the others later, beside what they have don
   await eva.invoke('session:projectRelease', { projectId, sessionId: planId })
   await ana.invoke('session:planUserEdit', edit('c', 'dropped'))
   expect(await readTasks(ana)).toEqual(['a done', 'b done', 'c dropped', 'd pending'])
+
+  // A person corrects a plan as their agent does, also where no session works on it.
+  await ana.invoke('session:projectRelease', { projectId, sessionId: planId })
+  setOnline(false)
+  await eva.invoke('session:planUserEdit', edit('d', 'done'))
+  setOnline(true)
+  await eva.invoke('session:projectRelease', { projectId, sessionId: planId })
+  expect(await readTasks(ana)).toEqual(['a done', 'b done', 'c dropped', 'd done'])
 })
 
 test('a conversation joins a project with its own plan, and stays when a plan of the project is deleted', async () => {
@@ -166,13 +176,32 @@ test('a conversation joins a project with its own plan, and stays when a plan of
   await invoke('session:planUserEdit', { sessionId: first, ops: [{ ...ops[0]!, id: 'shared' }] })
   await invoke('session:detachFromProject', { sessionId: first })
   expect(await invoke('session:planGet', { sessionId: first })).toMatchObject({ items: [] })
-  const shown = ana.events.findLast(({ kind, sessionId }) => kind === 'session-work-updated' && sessionId === first)
-  expect(shown?.payload).toMatchObject({ sessionId: first, items: [] })
+  const showPlan = (id: string) =>
+    ana.events.findLast(({ kind, sessionId }) => kind === 'session-work-updated' && sessionId === id)?.payload
+  expect(showPlan(first)).toMatchObject({ sessionId: first, items: [] })
 
   const second = await start(ana)
   expect(await invoke('session:planGet', { sessionId: second })).toMatchObject({ items: [{ id: 'shared' }] })
   await invoke('session:projectRemove', { projectId, sessionId: planId })
+  // From here on it has a plan of its own.
+  expect(showPlan(second)).toMatchObject({ items: [] })
   expect(await invoke('session:get', { sessionId: second })).toMatchObject({ projectId, role: 'chat', title: 'Basket' })
   await invoke('session:detachFromProject', { sessionId: second })
   expect((await invoke('session:get', { sessionId: second }))?.projectId).toBeUndefined()
+})
+
+test('a conversation can leave a project whose deletion waits for the service, but not once it is deleted with it', async () => {
+  const { ana, plan } = await openTwoWorlds()
+  const { projectId } = plan
+  const [early = '', late = ''] = [await ana.create(), await ana.create()]
+  for (const sessionId of [early, late]) await ana.invoke('session:attachToProject', { sessionId, projectId })
+  const journals = new ProjectDeletionJournals(ana.dataDir)
+  const journal = { version: 1, projectId, startedAt: 0 } as const
+  journals.write({ ...journal, phase: 'intent' })
+  await ana.invoke('session:detachFromProject', { sessionId: early })
+  expect((await ana.invoke('session:get', { sessionId: early }))?.projectId).toBeUndefined()
+
+  const target = { sessionId: late, role: 'chat', projectId, projectPath: ana.project, workspaceRoot: ana.project }
+  journals.write({ ...journal, phase: 'remote_deleted', pendingSessions: [target] })
+  await expect(ana.invoke('session:detachFromProject', { sessionId: late })).rejects.toThrow('is being deleted')
 })

@@ -1,6 +1,6 @@
 import { localizedError } from '@loomdesk/ipc'
 import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
-import type { SharedPlan } from '../plans/index.ts'
+import type { openPlans, SharedPlan } from '../plans/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { isActive, type SessionManager, type SessionModule, type SessionRecord } from '../sessions/index.ts'
 import type { PlanReservations } from './planReservations.ts'
@@ -8,6 +8,7 @@ import type { PlanReservations } from './planReservations.ts'
 interface Needs extends Pick<ServiceBase, 'log'> {
   sessions: Pick<SessionManager, 'activity' | 'changes' | 'endings' | 'store'>
   reservations: PlanReservations
+  plans: Pick<ReturnType<typeof openPlans>, 'followEdit'>
 }
 
 const RENEWAL_MS = 5 * 60_000
@@ -92,6 +93,7 @@ export class PlanSessions {
         planId: undefined,
         role: role === 'plan' ? 'chat' : role,
       }))
+      this.#needs.plans.followEdit(sessionId)
     }
   }
 

@@ -42,25 +42,34 @@ export class ProjectMembership {
     const { sessions, reservations, plans } = this.#needs
     await sessions.access.change(sessionId, async () => {
       const { projectId, planId } = sessions.store.requireRecord(sessionId)
-      sessions.changes.update(sessionId, ({ role, ...newest }) => {
-        if (newest.projectId === undefined) {
-          throw localizedError('Esta conversación no es de ningún proyecto.', 'project.notAttached')
-        }
-        if (newest.projectId !== projectId) {
-          throw new Error(`Session ${sessionId} changed project before it could be detached safely.`)
-        }
-        if (newest.planId === sessionId) {
-          const message =
-            'This legacy execution shares its storage id with the durable plan; open a new conversation before detaching it.'
-          throw localizedError(message, 'project.ownsPlan')
-        }
-        return { projectId: undefined, planId: undefined, role: role === 'plan' ? 'chat' : role }
-      })
+      if (projectId === undefined) {
+        throw localizedError('Esta conversación no es de ningún proyecto.', 'project.notAttached')
+      }
+      const leave = () => this.#leave(sessionId, projectId)
+      this.#journals.withProjectTransaction(projectId, leave, { allowProjectDeletion: true })
       sessions.engines.renew(sessionId)
-      if (projectId === undefined || planId === undefined) return
+      if (planId === undefined) return
       void reservations.release({ projectId, planId })
       // From here on it has a plan of its own.
       plans.followEdit(sessionId)
+    })
+  }
+
+  /** A project whose deletion waits for the account service can still be left. */
+  #leave(sessionId: string, projectId: string): void {
+    if (this.#journals.isGoing(projectId, sessionId)) {
+      throw localizedError(`Session ${sessionId} is being deleted.`, 'sessionRefusal.beingDeleted')
+    }
+    this.#needs.sessions.changes.update(sessionId, ({ role, ...newest }) => {
+      if (newest.projectId !== projectId) {
+        throw new Error(`Session ${sessionId} changed project before it could be detached safely.`)
+      }
+      if (newest.planId === sessionId || role === 'project_home') {
+        const message =
+          'This legacy execution shares its storage id with the durable plan; open a new conversation before detaching it.'
+        throw localizedError(message, 'project.ownsPlan')
+      }
+      return { projectId: undefined, planId: undefined, role: role === 'plan' ? 'chat' : role }
     })
   }
 }

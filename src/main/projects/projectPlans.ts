@@ -29,6 +29,8 @@ export class ProjectPlans implements SharedPlans {
   readonly reservations: PlanReservations
   readonly uploads: PlanUploads
   readonly #needs: Needs
+  /** The plans that people have changed here, also where no session works on them. */
+  readonly #edited = new Map<string, SharedPlan>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -79,8 +81,10 @@ export class ProjectPlans implements SharedPlans {
   }
 
   async reserve(plan: SharedPlan): Promise<void> {
-    const answer = await this.reservations.reserve(plan)
-    if (!answer.ok) throw refuse('Cannot reserve plan', answer.error)
+    const answer = await this.reservations.renew(plan)
+    // People go on without a network as their agents do. What they change joins what others have changed by then.
+    if (!answer.ok && answer.error !== 'offline') throw refuse('Cannot reserve plan', answer.error)
+    this.#edited.set(plan.planId, plan)
   }
 
   requireReservation(plan: SharedPlan): Promise<void> {
@@ -88,7 +92,7 @@ export class ProjectPlans implements SharedPlans {
   }
 
   async keepChange(planId: string, revision: PlanRevision, before: readonly PlanItem[]): Promise<void> {
-    const plan = this.reservations.find(planId) ?? this.#findSession(planId)
+    const plan = this.reservations.find(planId) ?? this.#findSession(planId) ?? this.#edited.get(planId)
     if (!plan) return
     await this.uploads.add(plan, revision, before)
     void this.uploads.send()

@@ -31,7 +31,7 @@ test('Until the deletion of a project is finished, no session joins it and no ag
   const sessionId = create('a')
   const other = create('b')
   await ask(sessionId, 'hello')
-  expect(await invoke('project:delete', { projectId: 'a' })).toEqual({ ok: false, error: 'offline' })
+  expect(await invoke('project:delete', { projectId: 'a' })).toMatchObject({ ok: false, error: 'offline' })
   expect(() => create('a')).toThrow('deletion is pending (intent)')
   await expect(invoke('session:send', { sessionId, text: 'hello' })).rejects.toThrow(
     'cannot run until cleanup finishes',

@@ -94,6 +94,13 @@ export class ProjectDeletionJournals {
     )
   }
 
+  /** Whether the session goes with its project, and nothing can keep it any more. */
+  isGoing(projectId: string, sessionId: string): boolean {
+    const journal = this.read(projectId)
+    if (journal?.phase !== 'remote_deleted') return false
+    return journal.pendingSessions?.some((target) => target.sessionId === sessionId) === true
+  }
+
   read(projectId: string): ProjectDeletionJournal | undefined {
     const schema = journalSchema.refine((journal) => journal.projectId === projectId)
     return readDurableRecord(this.#pathOf(projectId, JOURNAL_SUFFIX), JOURNAL, schema)

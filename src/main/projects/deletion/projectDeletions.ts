@@ -37,7 +37,10 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
 
 type RemoteAnswer = { ok: true } | { ok: false; error: ProjectFailure }
 
-type DeletionResult = { ok: true; deletedSessionIds: string[] } | { ok: false; error: ProjectFailure }
+type DeletionResult =
+  | { ok: true; deletedSessionIds: string[] }
+  /** A deletion that is pending goes on with the next attempt, or the next start. The project may be gone already. */
+  | { ok: false; error: ProjectFailure; deletionPending?: boolean }
 
 /** After these nobody knows whether the project was deleted. */
 const UNCERTAIN: readonly ProjectFailure[] = ['offline', 'server_error']
@@ -66,7 +69,7 @@ export class ProjectDeletions {
     for (const projectId of this.#needs.journals.listProjectDeletions()) {
       try {
         const result = await this.#runOnce(projectId, false)
-        if (!result.ok) unfinished.push(`${projectId}: ${result.error}`)
+        if (!result.ok && result.deletionPending) unfinished.push(`${projectId}: ${result.error}`)
       } catch (error) {
         unfinished.push(`${projectId}: ${formatError(error)}`)
       }
@@ -90,7 +93,8 @@ export class ProjectDeletions {
     }
     const attempt = this.#step(projectId, () => this.#claimRemoteDeletion(projectId, mayBegin))
     const error = typeof attempt === 'object' ? await this.#deleteRemotely(projectId, attempt) : attempt
-    return error ? { ok: false, error } : this.#cleanUp(projectId)
+    if (!error) return this.#cleanUp(projectId)
+    return { ok: false, error, deletionPending: journals.read(projectId) !== undefined }
   }
 
   /** Runs a short step that no other process may see half done. */
@@ -146,7 +150,11 @@ export class ProjectDeletions {
   async #cleanUp(projectId: string): Promise<DeletionResult> {
     const { journals, sessions, listRemovals, broadcast } = this.#needs
     const registered = this.#step(projectId, () => this.#registerSessions(projectId))
-    if (!registered) return { ok: true, deletedSessionIds: journals.readTombstone(projectId)?.sessionIds ?? [] }
+    if (!registered) {
+      // Another process has deleted it, which the interfaces of this one have not heard of.
+      broadcast({ kind: 'project-updated', payload: { projectId } })
+      return { ok: true, deletedSessionIds: journals.readTombstone(projectId)?.sessionIds ?? [] }
+    }
     let isClean = true
     const attempt = async (resource: string, work: () => void | Promise<void>) => {
       try {
@@ -172,7 +180,7 @@ export class ProjectDeletions {
     if (isClean) for (const { name, remove } of listRemovals()) await attempt(name, () => remove(projectId))
     if (isClean) this.#step(projectId, () => this.#complete(projectId))
     broadcast({ kind: 'project-updated', payload: { projectId } })
-    if (!isClean) return { ok: false, error: 'server_error' }
+    if (!isClean) return { ok: false, error: 'server_error', deletionPending: true }
     return { ok: true, deletedSessionIds: registered.map(({ sessionId }) => sessionId) }
   }
 

@@ -22,8 +22,11 @@ import { buildPlanLaunchPrompt } from './launchPrompt.ts'
 /** Another process may be making the copy of a large project. */
 const PATIENCE_MS = 5 * 60 * 1000
 
+/** The flag of a paused plan. */
+const PAUSED = 'pausado'
+
 export interface PlanLaunchNeeds extends Pick<ServiceBase, 'broadcast' | 'dataDir' | 'log' | 'now'> {
-  service: Pick<ProjectService, 'get' | 'plans' | 'releasePlan' | 'reservePlan' | 'startPlanAttempt'>
+  service: Pick<ProjectService, 'get' | 'plans' | 'releasePlan' | 'reservePlan' | 'startPlanAttempt' | 'updatePlan'>
   sessions: SessionManager
   copies: Pick<SessionCopies, 'createSessionOnBranch'>
   folders: Pick<FolderStore, 'add'>
@@ -53,6 +56,7 @@ export class PlanLaunches {
       const plan = plans.plans.find(({ id }) => id === planId)
       if (!plan) throw refuse('Plan does not belong to this project.', 'not_found')
       return this.#whileReserved(projectId, plan, async () => {
+        await this.#endPause(projectId, plan)
         const session = this.#findExecution(planId) ?? (await this.#createExecution(request, plan))
         return { sessionId: session.id, worktreePath: session.worktreePath }
       })
@@ -118,6 +122,17 @@ export class PlanLaunches {
     )
     if (!isBusy) return
     throw localizedError(`Plan ${planId} is already running in another conversation.`, 'projectPlans.alreadyRunning')
+  }
+
+  /** Whoever starts a paused plan wants it to go on. */
+  async #endPause(projectId: string, { id: planId, flags }: ProjectPlan): Promise<void> {
+    if (!flags.includes(PAUSED)) return
+    const answer = await this.#needs.service.updatePlan({
+      projectId,
+      planId,
+      flags: flags.filter((flag) => flag !== PAUSED),
+    })
+    if (!answer.ok) throw refuse(`Cannot start plan: ${answer.error}`, answer.error)
   }
 
   /** A plan that was free before is free again when its start fails. */

@@ -19,8 +19,9 @@ export function describePlanStatus(
   const { state, pendingApproval, recovery } = session ?? {}
   if (phase === 'terminado') return 'finished'
   const isWaiting = pendingApproval || state === 'waiting_approval' || recovery?.status === 'paused'
-  if (flags.includes('pausado') || isWaiting) return 'stopped'
+  if (isWaiting) return 'stopped'
   if (state === 'running' || recovery?.status === 'resuming') return 'working'
+  if (flags.includes('pausado')) return 'stopped'
   if (state !== undefined && state !== 'idle') return 'stopped'
   if (phase === 'desarrollando' && (session || !isReserved)) return 'stopped'
   return isReserved ? 'reserved' : 'unstarted'

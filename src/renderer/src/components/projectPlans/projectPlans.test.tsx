@@ -33,7 +33,8 @@ const running = { state: 'running', pendingApproval: false } as const
 
 test.each([
   ['finished', { phase: 'terminado' }, running, false],
-  ['stopped', { flags: ['pausado'] }, running, false],
+  ['stopped', { flags: ['pausado'] }, idle, false],
+  ['working', { flags: ['pausado'] }, running, false],
   ['stopped', {}, { state: 'running', pendingApproval: true }, false],
   ['working', { phase: 'desarrollando' }, running, true],
   ['stopped', {}, { state: 'error', pendingApproval: false }, true],
