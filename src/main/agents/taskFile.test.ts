@@ -38,6 +38,31 @@ test('two processes keep the agents of each other, and only so many of those tha
   expect(tasks.some(({ taskId }) => taskId === '100')).toBe(false)
 })
 
+test("an older version's agents are listed and stay, and none of them is still at work", () => {
+  const base = openTestBase()
+  const path = join(base.dataDir, 'tasks.json')
+  const task = { parentSessionId: 's', type: 'agent', title: 'Old', startedAt: 1 }
+  const command = { ...task, taskId: 'bash', type: 'bash', status: 'completed' }
+  const finished = {
+    ...task,
+    taskId: 'a',
+    delegatedSessionId: 's__a',
+    status: 'completed',
+    phase: 'completed',
+    endedAt: 2,
+  }
+  const left = { ...task, taskId: 'b', childSessionId: 'child', status: 'running' }
+  writeFileSync(path, JSON.stringify([finished, command, left]))
+  const file = new TaskFile(base)
+  file.save([createTask('new')])
+  expect(file.read()).toMatchObject([
+    { taskId: 'a', agentSessionId: 's__a', status: 'completed' },
+    { taskId: 'b', agentSessionId: 'child', status: 'failed' },
+    { taskId: 'new', status: 'running' },
+  ])
+  expect(JSON.parse(readFileSync(path, 'utf8'))).toContainEqual(command)
+})
+
 test('after a kill no agent is at work, the chat hears of it, and a damaged list stops nobody', async () => {
   const { create, invoke, server, dataDir, asked, readTexts, restart } = await openAgentWorld()
   server.play(['Here I am.'])

@@ -1,13 +1,13 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecord } from '@loomdesk/engine-shared'
 import {
   getCurrentProcessIdentity,
   isProcessOwnerAlive,
+  NewerFileError,
   processExists,
   type ProcessOwner,
-  readJsonFile,
-  withFileLockSync,
-  writeJsonAtomic,
+  StoredFile,
 } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
@@ -20,13 +20,13 @@ const KEPT_TASKS = 300
 const LONGEST_TEXT = 8000
 
 const count = z.number().default(0)
-const taskSchema = z.looseObject({
+const storedTask = z.looseObject({
   taskId: z.string().min(1),
   parentSessionId: z.string().min(1),
   agentSessionId: z.string().min(1),
   title: z.string(),
   status: z.enum(['running', 'stop_requested', 'completed', 'failed', 'cancelled']),
-  phase: z.enum(['queued', 'working']).default('working'),
+  phase: z.enum(['queued', 'working']).catch('working'),
   background: z.boolean().default(false),
   startedAt: z.number(),
   endedAt: z.number().optional(),
@@ -35,18 +35,26 @@ const taskSchema = z.looseObject({
   toolUses: count,
   pendingApproval: z.boolean().default(false),
   taskDescription: z.string().default(''),
-  /** The process that runs the agent. */
-  owner: z.object({ pid: z.number(), processIdentity: z.string().optional() }),
+  /** The process that runs the agent. Earlier versions have not named it. */
+  owner: z.object({ pid: z.number(), processIdentity: z.string().optional() }).optional(),
 })
 
+/** Earlier versions named the agent's session after the way in which it was started. */
+const taskSchema = z.preprocess((entry) => {
+  if (!isRecord(entry)) return entry
+  const { delegatedSessionId, childSessionId, agentSessionId = delegatedSessionId ?? childSessionId } = entry
+  return { ...entry, agentSessionId }
+}, storedTask)
+
 interface StoredTask extends AgentTask {
-  readonly owner: ProcessOwner
+  readonly owner?: ProcessOwner | undefined
 }
 
 /** The file `tasks.json`, which several processes share. Each changes only the tasks of the agents that it runs. */
 export class TaskFile {
   readonly #log: ServiceBase['log']
   readonly #path: string
+  readonly #file: StoredFile<StoredTask[]>
   #mark: string | undefined
   /** When anybody has written the file last. */
   #writtenAt = 0
@@ -55,6 +63,13 @@ export class TaskFile {
   constructor({ dataDir, log }: Pick<ServiceBase, 'dataDir' | 'log'>) {
     this.#log = log
     this.#path = join(dataDir, 'tasks.json')
+    this.#file = new StoredFile(this.#path, {
+      schema: z.array(taskSchema),
+      empty: [],
+      mode: 0o600,
+      // The transcripts of the agents are elsewhere.
+      onDamage: (damage) => log.error(damage, 'The list of agents is damaged'),
+    })
   }
 
   read(): AgentTask[] {
@@ -96,28 +111,22 @@ export class TaskFile {
   }
 
   #change(change: (stored: readonly StoredTask[]) => readonly StoredTask[]): void {
-    withFileLockSync(this.#path, () => {
-      writeJsonAtomic(this.#path, forgetOld(change(this.#load())).map(shorten), undefined, { mode: 0o600 })
-    })
+    this.#file.changeSync((stored) => forgetOld(change(stored)).map(shorten))
   }
 
-  /** A file that cannot be read is moved aside: the transcripts of the agents are elsewhere. */
   #load(): readonly StoredTask[] {
-    const stored = readJsonFile(this.#path, {
-      fallback: [],
-      validate: (value): value is unknown[] => Array.isArray(value),
-      onCorrupt: ({ error, preservedPath }) =>
-        this.#log.error({ err: error, preservedPath }, 'The list of agents is damaged and starts anew'),
-    })
-    return stored.flatMap((entry) => {
-      const { success, data, error } = taskSchema.safeParse(entry)
-      if (!success) this.#log.warn({ err: error }, 'An agent of the list cannot be read')
-      return success ? [data] : []
-    })
+    try {
+      return this.#file.read()
+    } catch (error) {
+      if (!(error instanceof NewerFileError)) throw error
+      // The agents of this process need no file.
+      this.#log.warn({ err: error }, 'Only the agents of this process are known')
+      return []
+    }
   }
 
   #endIfLeft(task: StoredTask, isAlive: (owner: ProcessOwner) => boolean): StoredTask {
-    if (!isLive(task) || isAlive(task.owner)) return task
+    if (!isLive(task) || (task.owner && isAlive(task.owner))) return task
     return {
       ...task,
       status: 'failed',
