@@ -1,4 +1,3 @@
-import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { Monitor, MonitorSource } from '@loomdesk/ipc/areas/monitor'
 import { z } from 'zod'
 
@@ -50,35 +49,31 @@ export function normalizeSettings({ source, pattern, ...settings }: MonitorSetti
 
 const clamp = (value: number, min: number, max: number) => Math.round(Math.min(Math.max(value, min), max))
 
-export interface StoredMonitor extends Monitor {
-  /** Of what stood before the cursor, for a source that changes without growing. */
-  digest?: string
-  /** What the conversation tells of it. */
-  notices: readonly SessionNotice[]
-}
-
 const count = z.number().int().nonnegative()
 
-const MonitorFile = z.array(
-  z.looseObject({
-    monitorId: z.string().min(1),
-    sessionId: z.string().min(1),
-    source: Source,
-    pattern: z.string(),
-    intervalMs: count,
-    cursor: count,
-    debounceMs: count,
-    maxMatches: count,
-    status: z.enum(['active', 'triggered', 'stopped']),
-    createdAt: count,
-    updatedAt: count,
-    notices: z.array(z.object({ eventId: z.string(), at: count, message: z.string() })),
-  }),
-)
+const StoredMonitor = z.looseObject({
+  monitorId: z.string().min(1),
+  sessionId: z.string().min(1),
+  source: Source,
+  pattern: z.string(),
+  intervalMs: count,
+  cursor: count,
+  debounceMs: count,
+  maxMatches: count,
+  status: z.enum(['active', 'triggered', 'stopped']),
+  createdAt: count,
+  updatedAt: count,
+  lastMatch: z.string().optional(),
+  lastMatchCount: count.optional(),
+  error: z.string().optional(),
+  /** Of what stood before the cursor, for a source that changes without growing. */
+  digest: z.string().optional(),
+  /** What the conversation tells of it. Absent in files of earlier versions. */
+  notices: z.array(z.object({ eventId: z.string(), at: count, message: z.string() })).default([]),
+})
+export type StoredMonitor = z.infer<typeof StoredMonitor>
 
-export function isMonitorFile(value: unknown): value is StoredMonitor[] {
-  return MonitorFile.safeParse(value).success
-}
+export const MonitorFile = z.array(StoredMonitor)
 
 /** All that leaves the service. */
 export function toMonitor(stored: StoredMonitor): Monitor {

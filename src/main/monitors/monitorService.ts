@@ -1,19 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { formatError } from '@loomdesk/engine-shared'
-import { readJsonFile, writeFileAtomic } from '@loomdesk/engine-shared/storage'
+import { StoredFile } from '@loomdesk/engine-shared/storage'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { Monitor } from '@loomdesk/ipc/areas/monitor'
 import type { ServiceBase } from '../service/index.ts'
 import type { WakeVerdict } from './canReceiveMonitorWake.ts'
 import { compilePattern, findMatches, type Matches } from './monitorPattern.ts'
-import {
-  isMonitorFile,
-  type MonitorSettings,
-  normalizeSettings,
-  type StoredMonitor,
-  toMonitor,
-} from './monitorRecord.ts'
+import { MonitorFile, type MonitorSettings, normalizeSettings, type StoredMonitor, toMonitor } from './monitorRecord.ts'
 import type { Reading, ReadMonitor } from './monitorSources.ts'
 import { SourceUnavailableError } from './sourceUnavailableError.ts'
 
@@ -44,27 +38,31 @@ interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   emit(monitor: Monitor): void
 }
 
-/** Waits for texts in the place of agents, also over a restart of the application. */
+/**
+ * Waits for texts in the place of agents, also over a restart of the application. Several processes may watch for the same
+ * monitor: its record says what has become of it, and of two that find a match the agent hears once.
+ */
 export class MonitorService {
   readonly #needs: Needs
-  readonly #path: string
-  readonly #monitors: Map<string, StoredMonitor>
+  readonly #file: StoredFile<StoredMonitor[]>
   readonly #watches = new Map<string, Watch>()
 
   constructor(needs: Needs) {
     this.#needs = needs
-    this.#path = join(needs.dataDir, 'monitors.json')
-    const stored = readJsonFile(this.#path, {
-      fallback: [],
-      validate: isMonitorFile,
-      onCorrupt: (corruption) => needs.log.error(corruption, `Invalid monitor store: ${this.#path}`),
+    const path = join(needs.dataDir, 'monitors.json')
+    this.#file = new StoredFile(path, {
+      schema: MonitorFile,
+      empty: [],
+      mode: 0o600,
+      onDamage: (damage) => needs.log.error(damage, `Invalid monitor store: ${path}`),
     })
-    this.#monitors = new Map(stored.map((monitor) => [monitor.monitorId, monitor]))
   }
 
   /** Takes up the monitors of an earlier run of the application. */
   resume(): void {
-    for (const { monitorId, status } of this.#monitors.values()) if (status === 'active') this.#begin(monitorId)
+    for (const { monitorId, status } of this.#read()) {
+      if (status === 'active' && !this.#watches.has(monitorId)) this.#begin(monitorId)
+    }
   }
 
   /** Fails for what can never be watched. */
@@ -88,7 +86,8 @@ export class MonitorService {
         throw error
       }
     }
-    this.#store(monitor)
+    this.#file.changeSync((monitors) => [...monitors, monitor])
+    this.#needs.emit(toMonitor(monitor))
     this.#begin(monitor.monitorId)
     return toMonitor(monitor)
   }
@@ -103,22 +102,26 @@ export class MonitorService {
   }
 
   stop(monitorId: string, sessionId: string): Monitor {
-    const monitor = this.#require(monitorId, sessionId)
-    return monitor.status === 'stopped' ? toMonitor(monitor) : this.#end(monitor, { status: 'stopped' })
+    const { cursor, digest } = this.#require(monitorId, sessionId)
+    this.#unwatch(monitorId)
+    return this.#change(monitorId, ({ status }) =>
+      status === 'stopped' ? undefined : { cursor, digest, status: 'stopped' },
+    )
   }
 
   /** Goes on where it has stopped. */
   restart(monitorId: string, sessionId: string): Monitor {
-    const monitor = this.#require(monitorId, sessionId)
-    if (monitor.status === 'active') return toMonitor(monitor)
-    const restarted = this.#change(monitor, { status: 'active', error: undefined })
-    this.#begin(monitorId)
+    this.#require(monitorId, sessionId)
+    const restarted = this.#change(monitorId, ({ status }) =>
+      status === 'active' ? undefined : { status: 'active', error: undefined },
+    )
+    if (!this.#watches.has(monitorId)) this.#begin(monitorId)
     return restarted
   }
 
   /** A job has ended, so that its output is complete. */
   lookAtJob(jobId: string): void {
-    for (const { monitorId, source } of this.#monitors.values()) {
+    for (const { monitorId, source } of this.#read()) {
       if (source.kind !== 'command' || source.id !== jobId) continue
       this.#needs.sources.release(monitorId)
       this.#watches.get(monitorId)?.lookNow()
@@ -126,12 +129,8 @@ export class MonitorService {
   }
 
   removeSession(sessionId: string): void {
-    const monitors = this.#listStored(sessionId)
-    for (const { monitorId } of monitors) {
-      this.#unwatch(monitorId)
-      this.#monitors.delete(monitorId)
-    }
-    if (monitors.length > 0) this.#save()
+    for (const { monitorId } of this.#listStored(sessionId)) this.#unwatch(monitorId)
+    this.#file.changeSync((monitors) => monitors.filter((monitor) => monitor.sessionId !== sessionId))
   }
 
   /** The monitors go on with the next run of the application. */
@@ -151,10 +150,12 @@ export class MonitorService {
 
   async #follow(monitorId: string, watch: Watch): Promise<void> {
     for (let failures = 0; ;) {
-      const { intervalMs } = this.#require(monitorId)
+      const monitor = this.#findActive(monitorId)
+      if (!monitor) break
+      const { intervalMs } = monitor
       await watch.wait(intervalMs)
       try {
-        if (await this.#look(monitorId, watch)) return
+        await this.#look(monitorId, watch)
         failures = 0
       } catch (error) {
         failures += 1
@@ -162,12 +163,14 @@ export class MonitorService {
         if (!(error instanceof SourceUnavailableError) || isOverdue) throw error
       }
     }
+    if (!watch.signal.aborted) this.#unwatch(monitorId)
   }
 
-  /** Reads up to the source's end. Answers whether the monitor has done its work. */
-  async #look(monitorId: string, watch: Watch): Promise<boolean> {
+  /** Reads up to the source's end, or to a match. */
+  async #look(monitorId: string, watch: Watch): Promise<void> {
     for (let hasWaited = false; ;) {
-      const monitor = this.#require(monitorId)
+      const monitor = this.#findActive(monitorId)
+      if (!monitor) return
       const { pattern, maxMatches, debounceMs } = monitor
       const { text, cursor, digest, isOver } = await this.#needs.sources.read(monitor, watch.signal)
       const matches = await findMatches(pattern, text, maxMatches)
@@ -177,13 +180,12 @@ export class MonitorService {
         hasWaited = true
       } else if (matches.count > 0) {
         this.#trigger(monitor, { cursor, digest }, matches)
-        return true
       } else if (text.endsWith('\n') || text.length >= LONGEST_LINE) {
-        this.#monitors.set(monitorId, { ...monitor, cursor, digest })
+        watch.known = { ...monitor, cursor, digest }
       } else {
         // The last line is judged again with its rest.
         if (isOver) throw new Error('The background job has ended without a match.')
-        return false
+        return
       }
     }
   }
@@ -195,20 +197,26 @@ export class MonitorService {
   ): void {
     const verdict = this.#needs.canWake(monitor.sessionId)
     if (verdict.action === 'stop') {
-      this.#end(monitor, { status: 'stopped', error: `Wakeup stopped: ${verdict.reason}` })
+      this.#end(monitor, () => ({ status: 'stopped', error: `Wakeup stopped: ${verdict.reason}` }))
       return
     }
     const lastMatch = this.#needs.redact(lines.join('\n'))
-    const notices = this.#tell(monitor, { match: lastMatch, matchCount: count })
-    this.#end(monitor, { ...position, status: 'triggered', lastMatch, lastMatchCount: count, notices })
+    this.#end(monitor, () => {
+      const notices = this.#tell(monitor, { match: lastMatch, matchCount: count })
+      return { ...position, status: 'triggered', lastMatch, lastMatchCount: count, notices }
+    })
   }
 
   #fail(monitorId: string, reason: unknown): void {
-    const monitor = this.#require(monitorId)
+    const monitor = this.#findActive(monitorId)
+    this.#unwatch(monitorId)
+    if (!monitor) return
     const error = this.#needs.redact(formatError(reason))
     const canWake = this.#needs.canWake(monitor.sessionId).action === 'allow'
-    const notices = canWake ? this.#tell(monitor, { error }) : monitor.notices
-    this.#end(monitor, { status: 'stopped', error, notices })
+    this.#end(monitor, () => {
+      const notices = canWake ? this.#tell(monitor, { error }) : monitor.notices
+      return { status: 'stopped', error, notices }
+    })
   }
 
   /** A crash before the monitor is stored repeats the event, which its id shows. */
@@ -222,9 +230,11 @@ export class MonitorService {
     return [...notices, notice].slice(-KEPT_NOTICES)
   }
 
-  #end(monitor: StoredMonitor, fields: Partial<StoredMonitor>): Monitor {
-    this.#unwatch(monitor.monitorId)
-    return this.#change(monitor, fields)
+  /** Does nothing when somebody else has changed the monitor meanwhile. */
+  #end({ monitorId, updatedAt, cursor, digest }: StoredMonitor, end: () => Partial<StoredMonitor>): void {
+    this.#change(monitorId, (stored) =>
+      stored.updatedAt === updatedAt ? { cursor, digest, ...end() } : undefined,
+    )
   }
 
   #unwatch(monitorId: string): void {
@@ -233,38 +243,51 @@ export class MonitorService {
     this.#needs.sources.release(monitorId)
   }
 
-  #change(monitor: StoredMonitor, fields: Partial<StoredMonitor>): Monitor {
-    const changed = { ...monitor, ...fields, updatedAt: this.#needs.now() }
-    this.#store(changed)
-    return toMonitor(changed)
-  }
-
-  #store(monitor: StoredMonitor): void {
-    this.#monitors.set(monitor.monitorId, monitor)
-    this.#save()
-    this.#needs.emit(toMonitor(monitor))
-  }
-
-  /** What has been read without a match is read again after a restart. */
-  #save(): void {
-    writeFileAtomic(this.#path, `${JSON.stringify([...this.#monitors.values()])}\n`, { mode: 0o600 })
+  /** Changes the monitor as it stands in the file, unless `change` answers nothing. */
+  #change(monitorId: string, change: (stored: StoredMonitor) => Partial<StoredMonitor> | undefined): Monitor {
+    let changed: StoredMonitor | undefined
+    this.#file.changeSync((monitors) =>
+      monitors.map((stored) => {
+        const fields = stored.monitorId === monitorId ? change(stored) : undefined
+        if (!fields) return stored
+        changed = { ...stored, ...fields, updatedAt: this.#needs.now() }
+        return changed
+      }),
+    )
+    const monitor = toMonitor(changed ?? this.#require(monitorId))
+    if (changed) this.#needs.emit(monitor)
+    return monitor
   }
 
   #listStored(sessionId: string): StoredMonitor[] {
-    return [...this.#monitors.values()].filter((monitor) => monitor.sessionId === sessionId)
+    return this.#read().filter((monitor) => monitor.sessionId === sessionId)
+  }
+
+  #findActive(monitorId: string): StoredMonitor | undefined {
+    return this.#read().find((monitor) => monitor.monitorId === monitorId && monitor.status === 'active')
   }
 
   #require(monitorId: string, sessionId?: string): StoredMonitor {
-    const monitor = this.#monitors.get(monitorId)
+    const monitor = this.#read().find((one) => one.monitorId === monitorId)
     if (!monitor || (sessionId !== undefined && monitor.sessionId !== sessionId)) {
       throw new Error(`unknown monitor ${monitorId}`)
     }
     return monitor
   }
+
+  /** All monitors, each with the place up to which this process has read since it was last changed. */
+  #read(): StoredMonitor[] {
+    return this.#file.read().map((stored) => {
+      const known = this.#watches.get(stored.monitorId)?.known
+      return known?.updatedAt === stored.updatedAt ? known : stored
+    })
+  }
 }
 
 /** Of one active monitor. */
 class Watch {
+  /** The monitor with its newest place. Of what had no match, the place is not stored. */
+  known: StoredMonitor | undefined
   readonly #end = new AbortController()
   #resolve: (() => void) | undefined
 

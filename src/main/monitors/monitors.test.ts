@@ -178,6 +178,28 @@ test('each message of a socket is a line, and none is lost between two looks', a
   await expect.poll(() => server.clients.size).toBe(0)
 })
 
+test('two processes keep the monitors of both, and an agent hears once of each that nobody has stopped', async () => {
+  const { monitors, watch, open, news, file, dataDir } = openWorld()
+  const stored = join(dataDir, 'monitors.json')
+  writeFileSync(file, '')
+  const { monitorId, ...fields } = await watch(fileAt('log'))
+  // As an earlier version has written it, beside one of a kind that only a later version knows.
+  const later = { ...fields, monitorId: 'later', source: { kind: 'mail' } }
+  writeFileSync(stored, JSON.stringify([{ ...fields, monitorId }, later]))
+  const other = open()
+  other.resume()
+  const stopped = await other.start('chat', { source: fileAt('log'), pattern: 'ready' })
+  const ids = [stopped.monitorId, monitorId]
+  for (const service of [monitors, other, open()]) {
+    expect(service.list('chat').map((monitor) => monitor.monitorId)).toEqual(ids)
+  }
+  monitors.stop(stopped.monitorId, 'chat')
+  appendFileSync(file, 'ready\n')
+  await expect.poll(() => other.list('chat').map(({ status }) => status)).toEqual(['stopped', 'triggered'])
+  expect(news.map((line) => JSON.parse(line))).toMatchObject([{ monitorId, match: 'ready' }])
+  expect(JSON.parse(readFileSync(stored, 'utf8'))).toContainEqual(later)
+})
+
 test('a damaged file costs the monitors, is kept, and stops nothing else', async () => {
   const { monitors, dataDir, open, logged, watch, file } = openWorld()
   writeFileSync(file, '')
