@@ -1,6 +1,8 @@
 import { join } from 'node:path'
 import type { PermissionCode } from '@loomdesk/access'
-import { type JsonCorruption, readJsonFile, withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { isRecord } from '@loomdesk/engine-shared'
+import { type FileDamage, StoredFile } from '@loomdesk/engine-shared/storage'
+import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 
 /** One check of a permission. */
@@ -15,9 +17,7 @@ export interface AccessLogEntry {
   organizationId: string | null
 }
 
-interface AccessLogFile {
-  entries: AccessLogEntry[]
-}
+const AccessLogFile = z.looseObject({ entries: z.array(z.custom<AccessLogEntry>(isRecord)) })
 
 const MAX_ENTRIES = 1000
 
@@ -49,12 +49,8 @@ export class AccessLog {
     if (added.length === 0) return
     const { log } = this.#base
     try {
-      await withFileLock(this.#path, () => {
-        const entries = this.#read((corruption) =>
-          log.error(corruption, 'The access log is unreadable; a new one begins'),
-        )
-        writeJsonAtomic(this.#path, { entries: [...entries, ...added].slice(-MAX_ENTRIES) })
-      })
+      const file = this.#open((damage) => log.error(damage, 'The access log is unreadable; a new one begins'))
+      await file.change(({ entries, ...rest }) => ({ ...rest, entries: [...entries, ...added].slice(-MAX_ENTRIES) }))
     } catch (error) {
       log.error({ err: error, checks: added }, 'Permission checks could not be recorded')
     }
@@ -62,21 +58,17 @@ export class AccessLog {
 
   /** The oldest first. Fails when the file is damaged: an empty list would say that nobody was ever checked. */
   readAccessLog(): AccessLogEntry[] {
-    return this.#read(({ error }) => {
+    const file = this.#open(({ error }) => {
       const fault =
         error instanceof SyntaxError
           ? `no es JSON válido (${this.#path}): ${error.message}`
           : `tiene una forma inesperada (${this.#path})`
       throw new Error(`El historial de permisos ${fault}`, { cause: error })
     })
+    return file.read().entries
   }
 
-  #read(onCorrupt: (corruption: JsonCorruption) => void): AccessLogEntry[] {
-    const fallback: AccessLogFile = { entries: [] }
-    return readJsonFile(this.#path, { fallback, validate: isAccessLogFile, onCorrupt }).entries
+  #open(onDamage: (damage: FileDamage) => void): StoredFile<z.infer<typeof AccessLogFile>> {
+    return new StoredFile(this.#path, { schema: AccessLogFile, empty: { entries: [] }, onDamage })
   }
-}
-
-function isAccessLogFile(value: unknown): value is AccessLogFile {
-  return typeof value === 'object' && value !== null && 'entries' in value && Array.isArray(value.entries)
 }
