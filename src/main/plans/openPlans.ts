@@ -16,6 +16,7 @@ import { createPlanTools } from './planTools.ts'
 import { PlanViews } from './planViews.ts'
 import { PlanWork } from './planWork.ts'
 import type { SharedPlan, SharedPlans } from './sharedPlans.ts'
+import { sweepPlans } from './sweepPlans.ts'
 import { validateAttachmentOps } from './validateAttachments.ts'
 
 interface Needs extends ServiceBase {
@@ -94,6 +95,12 @@ export function openPlans(needs: Needs) {
     const { currentRevision } = store.getPlan(views.getKey(sessionId))
     for (const id of views.listSessions(sessionId)) notes.markEdited(id, currentRevision)
     return views.announce(sessionId)
+  }
+
+  const listLivePlans = () => {
+    sessions.store.refreshSessionsFromDisk(true)
+    const own = sessions.store.records().flatMap(({ id, planId = id }) => [id, planId])
+    return own.length > 0 ? [...own, ...getSharedPlans().listPlans()] : []
   }
 
   const sessionModule: SessionModule = {
@@ -209,7 +216,10 @@ export function openPlans(needs: Needs) {
         return continuation.setMode(sessionId, { mode: 'auto' })
       },
     }),
-    start: () => continuation.start(),
+    async start() {
+      await continuation.start()
+      await sweepPlans({ ...needs, store, listLivePlans })
+    },
     dispose() {
       stopFollowing()
       views.dispose()

@@ -24,6 +24,8 @@ import { followSharedTasks, type SharedTask } from './sharedTasks.ts'
 
 const CACHED_PLANS = 4
 
+const PLAN_FILE = /^(.+)\.(?:json(?:\.corrupt-\d+)?|pictures)$/
+
 export interface PlanStoreNeeds extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   /** Told of each change before it is made. When it fails, nothing changes. */
   keepChange?(key: string, revision: PlanRevision, before: readonly PlanItem[]): Promise<void>
@@ -57,6 +59,13 @@ export class PlanStore {
 
   hasPlan(key: string): boolean {
     return existsSync(this.#getPath(key))
+  }
+
+  /** All of which anything is on the disk. */
+  listPlans(): string[] {
+    if (!existsSync(this.#folder)) return []
+    const keys = readdirSync(this.#folder).map((name) => PLAN_FILE.exec(name)?.[1])
+    return [...new Set(keys)].filter((key) => key !== undefined)
   }
 
   /** Oldest first, and with the names of their pictures: all of these together would be too much. */

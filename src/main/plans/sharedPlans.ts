@@ -8,6 +8,8 @@ export interface SharedPlan {
 
 /** What the plans of projects need beyond this computer, where several people see them and one at a time works on them. */
 export interface SharedPlans {
+  /** The plans of all projects that this computer knows, whoever has read them. Fails when it cannot tell. */
+  listPlans(): string[]
   /** Brings the plan to how others have left it. Fails unless the account may see it. */
   open(plan: SharedPlan): Promise<void>
   /** The same for a plan that this computer has lost. */

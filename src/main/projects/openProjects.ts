@@ -36,6 +36,7 @@ export function openProjects(needs: Needs) {
     ...needs,
     service: client,
     mirror,
+    store,
     plans: plans.store,
     announceChange: (planId) => void plans.followEdit(planId),
     announcePlans: (projectId) => needs.broadcast({ kind: 'plans-updated', payload: { projectId } }),

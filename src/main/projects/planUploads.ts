@@ -110,6 +110,10 @@ export class PlanUploads {
     return this.#queue.read().flatMap((upload) => (upload.projectId === projectId ? [upload.sessionId] : []))
   }
 
+  listAllPlans(): string[] {
+    return this.#queue.read().map(({ sessionId }) => sessionId)
+  }
+
   dispose(): void {
     clearTimeout(this.#retry)
   }

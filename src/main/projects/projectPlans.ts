@@ -8,10 +8,12 @@ import { PlanReservations } from './planReservations.ts'
 import { PlanUploads } from './planUploads.ts'
 import type { ProjectMirror } from './projectMirror.ts'
 import type { ProjectService } from './projectService.ts'
+import type { ProjectStore } from './projectStore.ts'
 
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   service: ProjectService
   mirror: ProjectMirror
+  store: ProjectStore
   plans: Pick<PlanStore, 'followTasks' | 'getRevisions' | 'hasPlan'>
   /** Others have changed the plan. */
   announceChange(planId: string): void
@@ -42,6 +44,10 @@ export class ProjectPlans implements SharedPlans {
       fetchTasks: (place) => this.#fetchTasks(place),
       announce: needs.announcePlans,
     })
+  }
+
+  listPlans(): string[] {
+    return [...this.#needs.store.listPlanIds(), ...this.uploads.listAllPlans()]
   }
 
   async open(plan: SharedPlan): Promise<void> {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
@@ -15,7 +15,7 @@ function openStore() {
 
 test('A copy says when it was taken, and is gone with all that belongs to it', () => {
   const { store, folder } = openStore()
-  expect([store.listAllProjectIds(), store.readProject('a'), store.readSessionSnapshots('a')]).toEqual([
+  expect([store.listPlanIds(), store.readProject('a'), store.readSessionSnapshots('a')]).toEqual([
     [],
     undefined,
     undefined,
@@ -34,8 +34,9 @@ test('A copy says when it was taken, and is gone with all that belongs to it', (
     readers: ['ana'],
     lastSyncedAt: NOW,
   })
+  expect(store.listPlanIds()).toEqual(['p2', 'p1'])
   for (let time = 0; time < 2; time++) store.removeProject('a')
-  expect(store.listAllProjectIds()).toEqual(['b', 'c'])
+  expect(readdirSync(folder).toSorted()).toEqual(['b.json', 'c.json'])
   expect(existsSync(join(folder, 'a'))).toBe(false)
 })
 
@@ -46,7 +47,6 @@ test('A damaged copy is never an empty project', () => {
   const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
 
   write('p1.json', '{ not json')
-  expect(store.listAllProjectIds()).toEqual(['p1'])
   expect(() => store.readProject('p1')).toThrow(`Project file "p1" is not valid JSON (${path})`)
   expect(readFileSync(`${path}.corrupt-0`, 'utf8')).toBe('{ not json')
 

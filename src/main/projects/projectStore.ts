@@ -97,25 +97,27 @@ export class ProjectStore {
     }
   }
 
-  /** Also those whose file is damaged. */
-  listAllProjectIds(): string[] {
-    let names: string[]
-    try {
-      names = readdirSync(this.#folder)
-    } catch (error) {
-      if (hasErrorCode(error, 'ENOENT')) return []
-      throw error
-    }
-    return names
-      .filter((name) => name.endsWith('.json'))
-      .map((name) => requireProjectId(name.slice(0, -'.json'.length)))
-      .toSorted()
+  /** The plans of all projects, whoever has read them. */
+  listPlanIds(): string[] {
+    return this.#listNames()
+      .filter((name) => !name.includes('.json'))
+      .flatMap((projectId) => this.readSessionSnapshots(projectId)?.plans ?? [])
+      .map(({ id }) => id)
   }
 
   /** The service's project stays. */
   removeProject(projectId: string): void {
     rmSync(this.#getProjectPath(projectId), { force: true })
     rmSync(join(this.#folder, projectId), { recursive: true, force: true })
+  }
+
+  #listNames(): string[] {
+    try {
+      return readdirSync(this.#folder)
+    } catch (error) {
+      if (hasErrorCode(error, 'ENOENT')) return []
+      throw error
+    }
   }
 
   #getProjectPath(projectId: string): string {
