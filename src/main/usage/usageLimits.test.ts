@@ -59,12 +59,25 @@ test('an account whose service is not known any more shows nobody else’s limit
 test('a damaged file is set aside, and one that cannot be written fails nobody', () => {
   const { limits, dataDir, logged } = open('{"version":2,"providers":{"a":{"scope":"mars"}}}')
   limits.publishAccountLimits({ provider: 'mine', capturedAt: LATER, windows: [], balance })
-  expect(readdirSync(dataDir)).toContain('usage-limits.json.corrupt-0')
   expect(limits.limitsFor({ id: 'mine', serviceId: 'groq' }, NOW)).toMatchObject({ balance })
+  expect(readdirSync(dataDir)).toContain('usage-limits.json.corrupt-0')
   mkdirSync(join(dataDir, 'usage-limits.json'))
   limits.dispose()
   expect(logged.map(({ message }) => message)).toEqual([
     'usage-limits.json has an unexpected shape; preserved file and starting fresh',
     'failed to persist usage-limits.json',
   ])
+})
+
+test('two processes keep what each has heard of', () => {
+  const { limits, dataDir, log } = open('{"version":2,"providers":{}}')
+  const other = new UsageLimits({ dataDir, log })
+  const heard = { capturedAt: LATER, windows: [], balance }
+  const read = (id: string) => limits.limitsFor({ id, serviceId: undefined }, NOW)
+  expect(read('theirs')).toBeUndefined()
+  limits.publishAccountLimits({ ...heard, provider: 'mine' })
+  other.publishAccountLimits({ ...heard, provider: 'theirs' })
+  other.dispose()
+  limits.dispose()
+  expect([read('mine'), read('theirs')]).toMatchObject([{ balance }, { balance }])
 })

@@ -1,12 +1,20 @@
 import { join } from 'node:path'
 import { isRecord, LONGEST_RATE_LIMIT_MS, type RateLimitSnapshot } from '@loomdesk/engine-shared'
-import { readJsonFile, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { StoredFile } from '@loomdesk/engine-shared/storage'
 import type { LimitEntry } from '@loomdesk/ipc/areas/usage'
+import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 import { warnOfCorruption } from './warnOfCorruption.ts'
 
 /** Answers can follow one another quickly, and each brings new limits. */
 const SAVE_DELAY_MS = 1_000
+
+const LimitsFile = z.looseObject({
+  providers: z.record(
+    z.string(),
+    z.custom<LimitEntry>((entry) => isRecord(entry) && ['account', 'engine'].includes(String(entry.scope))),
+  ),
+})
 
 /** Whose limits are asked for. */
 interface Account {
@@ -18,13 +26,18 @@ interface Account {
 
 /** The limits of all accounts as they were last heard of, also after a restart. They are in `usage-limits.json`. */
 export class UsageLimits {
-  readonly #path: string
+  readonly #file: StoredFile<z.infer<typeof LimitsFile>>
   readonly #log: ServiceBase['log']
-  #entries: Map<string, LimitEntry> | undefined
+  /** What this process has heard since it last saved. */
+  readonly #heard = new Map<string, LimitEntry>()
   #saving: NodeJS.Timeout | undefined
 
   constructor({ dataDir, log }: Pick<ServiceBase, 'dataDir' | 'log'>) {
-    this.#path = join(dataDir, 'usage-limits.json')
+    this.#file = new StoredFile(join(dataDir, 'usage-limits.json'), {
+      schema: LimitsFile,
+      empty: { version: 2, providers: {} },
+      onDamage: warnOfCorruption(log, 'usage-limits.json'),
+    })
     this.#log = log
   }
 
@@ -39,7 +52,8 @@ export class UsageLimits {
 
   /** What is still in force. The limits of one account never stand for those of another. */
   limitsFor({ id, serviceId }: Account, now: number): LimitEntry | undefined {
-    const find = (source: Source) => liveWindows(this.#read().get(keyOf(source)), now)
+    const entries = this.#read()
+    const find = (source: Source) => liveWindows(entries.get(keyOf(source)), now)
     const own = find({ scope: 'account', provider: id })
     if (own || serviceId === undefined) return own
     const engine = { scope: 'engine', provider: serviceId } as const
@@ -51,7 +65,7 @@ export class UsageLimits {
   }
 
   #store(entry: LimitEntry): void {
-    this.#read().set(keyOf(entry), entry)
+    this.#heard.set(keyOf(entry), entry)
     this.#saving ??= setTimeout(() => this.#save(), SAVE_DELAY_MS).unref()
   }
 
@@ -59,39 +73,28 @@ export class UsageLimits {
     clearTimeout(this.#saving)
     this.#saving = undefined
     try {
-      writeJsonAtomic(this.#path, { version: 2, providers: Object.fromEntries(this.#read()) })
+      this.#file.changeSync((file) => ({ ...file, providers: Object.fromEntries(this.#withHeard(file.providers)) }))
+      this.#heard.clear()
     } catch (error) {
       this.#log.warn({ err: error }, 'failed to persist usage-limits.json')
     }
   }
 
   #read(): Map<string, LimitEntry> {
-    if (this.#entries) return this.#entries
-    const { providers } = readJsonFile<LimitsFile>(this.#path, {
-      fallback: { providers: {} },
-      validate: isLimitsFile,
-      onCorrupt: warnOfCorruption(this.#log, 'usage-limits.json'),
-    })
-    this.#entries = new Map(Object.values(providers).map((entry) => [keyOf(entry), entry]))
-    return this.#entries
+    try {
+      return this.#withHeard(this.#file.read().providers)
+    } catch (error) {
+      this.#log.warn({ err: error }, 'failed to read usage-limits.json')
+      return this.#heard
+    }
+  }
+
+  #withHeard(stored: Readonly<Record<string, LimitEntry>>): Map<string, LimitEntry> {
+    return new Map([...Object.values(stored).map((entry) => [keyOf(entry), entry] as const), ...this.#heard])
   }
 }
 
 type Source = Pick<LimitEntry, 'scope' | 'provider' | 'account'>
-
-interface LimitsFile {
-  providers: Record<string, LimitEntry>
-}
-
-function isLimitsFile(value: unknown): value is LimitsFile {
-  return (
-    isRecord(value) &&
-    isRecord(value.providers) &&
-    Object.values(value.providers).every(
-      (entry) => isRecord(entry) && ['account', 'engine'].includes(String(entry.scope)),
-    )
-  )
-}
 
 function keyOf({ scope, provider, account }: Source): string {
   return JSON.stringify([scope, provider, account])
