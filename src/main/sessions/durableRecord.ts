@@ -61,7 +61,7 @@ export function setAsideIfDamaged(path: string, schema: RecordSchema, log: Pick<
   return preservedPath !== null
 }
 
-export function isLaterVersion(version: unknown, known: number): version is number {
+function isLaterVersion(version: unknown, known: number): version is number {
   return Number.isInteger(version) && (version as number) > known
 }
 

@@ -1,4 +1,6 @@
+import { isRecord } from '@loomdesk/engine-shared'
 import { localizedError, SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
+import { PlanAutoSchema } from '@loomdesk/ipc/areas/plan'
 import type { SessionState, SessionSummary } from '@loomdesk/ipc/areas/session'
 
 /**
@@ -101,9 +103,21 @@ export function toSummary(record: SessionRecord): SessionSummary {
 
 /** Brings an entry of the file to today's form. Whether an engine runs is a matter of each process, never of the file. */
 export function normalizeRecord(entry: Readonly<Record<string, unknown>>): SessionRecord {
-  const { engineStarted: _, ...fields } = entry
+  const { engineStarted: _, planAuto, ...fields } = entry
   const normalized = { ...fields, archived: entry.archived ?? false, mode: readStoredMode(entry) }
-  return normalized as unknown as SessionRecord
+  return (isRecord(planAuto) ? withPlanAuto(normalized, planAuto) : normalized) as unknown as SessionRecord
+}
+
+/**
+ * Older builds kept beside the metadata how an agent goes on with its plan. What cannot be read of it is left out, or the session
+ * would take no message. The agent waits for the person: it must not begin to spend because its folder was opened.
+ */
+function withPlanAuto(entry: Readonly<Record<string, unknown>>, planAuto: Readonly<Record<string, unknown>>) {
+  const fields = Object.entries(PlanAutoSchema.shape).flatMap(([name, schema]) => {
+    const value = name === 'mode' && planAuto[name] === 'auto' ? 'semi' : planAuto[name]
+    return schema.safeParse(value).success ? [[name, value]] : []
+  })
+  return { ...entry, metadata: { planAuto: Object.fromEntries(fields), ...(entry.metadata as object | undefined) } }
 }
 
 /** Older builds kept how often the agent asks in a field of its own. */

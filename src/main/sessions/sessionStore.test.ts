@@ -122,6 +122,18 @@ describe('The sessions file', () => {
     expect(readFile()).toMatchObject({ version: 1, revision: 1 })
   })
 
+  test('of an older build keeps goal and limits of a plan, which waits for the person', () => {
+    const planAuto = { mode: 'auto', maxCycles: 5, maxTokens: 'many', cycle: 2, goal: { condition: 'It is released.' } }
+    writeSessions([
+      { ...newRecord('a'), planAuto },
+      { ...newRecord('b'), planAuto, metadata: { planAuto: { mode: 'off' } } },
+    ])
+    const store = openStore()
+    const { maxTokens: _, ...sound } = planAuto
+    expect(store.requireRecord('a').metadata).toEqual({ planAuto: { ...sound, mode: 'semi' } })
+    expect(store.requireRecord('b').metadata).toEqual({ planAuto: { mode: 'off' } })
+  })
+
   test.each([
     ['cut in the middle', '{"version":1,"revision":3,"sessions":[\n{"id":"a"'],
     ['null', 'null'],
@@ -154,9 +166,9 @@ describe('The sessions file', () => {
     expect(titles(openStore())).toHaveLength(2)
   })
 
-  test('of a newer version is left alone', () => {
-    writeFileSync(file, '{"version":2,"anything":true}')
-    expect(openStore).toThrow('version 2 is not supported')
+  test.each(['2', '"2"', '0'])('of version %s is left alone', (version) => {
+    writeFileSync(file, `{"version":${version},"anything":true}`)
+    expect(openStore).toThrow(`version ${version} is not supported`)
     expect(readdirSync(dataDir)).toEqual(['sessions.json'])
   })
 

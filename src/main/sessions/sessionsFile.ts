@@ -2,18 +2,17 @@ import { readFileSync } from 'node:fs'
 import { isRecord } from '@loomdesk/engine-shared'
 import { CorruptFileError, hasErrorCode, preserveCorruptFile } from '@loomdesk/engine-shared/storage'
 import type { Logger } from '../platform/index.ts'
-import { isLaterVersion } from './durableRecord.ts'
 import { normalizeRecord, type SessionRecord } from './sessionRecord.ts'
 
 const SESSIONS_FILE_VERSION = 1
 
-/** A newer version of the application has written the file. It stays untouched. */
+/** Another version of the application has written the file. It stays untouched. */
 class UnsupportedSessionsVersionError extends Error {
   override readonly name = 'UnsupportedSessionsVersionError'
 
-  constructor(version: number) {
+  constructor(version: unknown) {
     super(
-      `sessions.json version ${version} is not supported by this LoomDesk version (expected ${SESSIONS_FILE_VERSION}).`,
+      `sessions.json version ${JSON.stringify(version)} is not supported by this LoomDesk version (expected ${SESSIONS_FILE_VERSION}).`,
     )
   }
 }
@@ -79,11 +78,10 @@ function parseSessionsFile(raw: string): {
   const file: unknown = JSON.parse(raw)
   const shapeError = 'sessions.json is valid JSON but not a { sessions: [...] } object'
   if (typeof file !== 'object' || file === null) throw new Error(shapeError)
-  // Before the shape, of which a newer version may have changed anything.
+  // Before the shape, of which another version may have changed anything.
   const { version, sessions, revision = 0 } = file as Record<string, unknown>
-  if (isLaterVersion(version, SESSIONS_FILE_VERSION)) throw new UnsupportedSessionsVersionError(version)
-  if (version !== SESSIONS_FILE_VERSION || !Array.isArray(sessions) || !sessions.every(hasId))
-    throw new Error(shapeError)
+  if (version !== undefined && version !== SESSIONS_FILE_VERSION) throw new UnsupportedSessionsVersionError(version)
+  if (version === undefined || !Array.isArray(sessions) || !sessions.every(hasId)) throw new Error(shapeError)
   if (!Number.isSafeInteger(revision) || (revision as number) < 0) {
     throw new Error('sessions.json has an invalid revision')
   }
