@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionMode } from '@loomdesk/ipc'
 import { onTestFinished } from 'vitest'
+import { isJobActive } from '../../src/main/jobs/index.ts'
 import { startModelServer } from './modelServer/index.ts'
 import { openApplication, type PretendAccount } from './openApplication.ts'
 import { openTestBase } from './serviceBase.ts'
@@ -19,7 +20,11 @@ export async function openAgentWorld(settings: object = {}, account?: PretendAcc
   const open = () => openApplication(base, { account })
   let run = await open()
   onTestFinished(async () => {
-    for (const { id } of await run.invoke('session:list')) await run.invoke('session:delete', { sessionId: id })
+    // Jobs would outlive the test, and nothing else.
+    for (const { id: sessionId } of await run.invoke('session:list')) {
+      const jobs = await run.invoke('backgroundJob:list', { sessionId })
+      if (jobs.some(isJobActive)) await run.invoke('session:delete', { sessionId })
+    }
     await run.close()
     await server.close()
   })

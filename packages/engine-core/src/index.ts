@@ -51,6 +51,7 @@ export {
   InMemoryWorkspaceManager,
   INSTALLED_FOLDERS,
   leaveOutInstalled,
+  mayHaveRepository,
   needsForeignFilters,
   readExactSettings,
   readFilters,

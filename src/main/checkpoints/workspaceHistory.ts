@@ -1,7 +1,14 @@
 import { existsSync, statSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { captureFiles, GitError, INSTALLED_FOLDERS, runGit, snapshotSettings } from '@loomdesk/engine-core'
+import {
+  captureFiles,
+  GitError,
+  INSTALLED_FOLDERS,
+  mayHaveRepository,
+  runGit,
+  snapshotSettings,
+} from '@loomdesk/engine-core'
 import { convertState } from './convertedStates.ts'
 import { type Capture, ExactRepository } from './exactRepository.ts'
 
@@ -33,10 +40,9 @@ export class WorkspaceHistory {
 
   /** Whether the folder belongs to a repository, and is not left out there as a whole. */
   async isAvailable(): Promise<boolean> {
+    if (!mayHaveRepository(this.#place.folder)) return false
     try {
-      const prefix = await this.#git(['rev-parse', '--is-inside-work-tree', '--show-prefix'])
-      if (!prefix.startsWith('true')) return false
-      if (prefix.trim() === 'true') return true
+      if ((await this.#exact.findPrefix()) === '') return true
       return await this.#git(['check-ignore', '--quiet', '--no-index', '.']).then(
         () => false,
         () => true,

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { mayHaveRepository } from '@loomdesk/engine-core'
 import type { SessionListEntry, SessionSummary, WorkspaceState } from '@loomdesk/ipc/areas/session'
 import type { ServiceBase } from '../service/index.ts'
 import { isClean } from './gitStatus.ts'
@@ -48,10 +49,7 @@ export class WorkspaceStates {
   async #read(folder: string): Promise<void> {
     if (this.#running >= MAX_READINGS) await new Promise<void>((resolve) => this.#waiting.push(resolve))
     this.#running++
-    const workspaceState = await isClean(folder).then(
-      (clean) => (clean ? 'clean' : 'dirty'),
-      () => 'unavailable' as const,
-    )
+    const workspaceState = await readState(folder)
     this.#running--
     this.#waiting.shift()?.()
     if (this.#known.get(folder) === workspaceState) return
@@ -61,6 +59,16 @@ export class WorkspaceStates {
       if (!isHere(session) || session.workspaceRoot !== folder) continue
       broadcast({ kind: 'workspace-state', sessionId: session.id, payload: { workspaceState } })
     }
+  }
+}
+
+/** Also outside of repositories, each turn of an agent asks for it, and git would only say that there is none. */
+async function readState(folder: string): Promise<WorkspaceState> {
+  if (!mayHaveRepository(folder)) return 'unavailable'
+  try {
+    return (await isClean(folder)) ? 'clean' : 'dirty'
+  } catch {
+    return 'unavailable'
   }
 }
 

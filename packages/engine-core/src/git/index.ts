@@ -2,6 +2,7 @@ export { captureFiles, INSTALLED_FOLDERS, leaveOutInstalled, snapshotSettings } 
 export { copyIndex } from './copyIndex.ts'
 export { needsForeignFilters, readExactSettings, readFilters } from './foreignSettings.ts'
 export { addGitSettings, type GitSetting, onlyRealRepositories } from './gitSettings.ts'
+export { mayHaveRepository } from './repositorySettings.ts'
 export { runGit } from './runGit.ts'
 export { GitError, type GitRun } from './startGit.ts'
 export { buildWorkspaceMetadataWithInfo } from './workspaceInfo.ts'
