@@ -42,7 +42,9 @@ export class WorkspaceHistory {
   async isAvailable(): Promise<boolean> {
     if (!mayHaveRepository(this.#place.folder)) return false
     try {
-      if ((await this.#exact.findPrefix()) === '') return true
+      const prefix = await this.#git(['rev-parse', '--is-inside-work-tree', '--show-prefix'])
+      if (!prefix.startsWith('true')) return false
+      if (prefix.trim() === 'true') return true
       return await this.#git(['check-ignore', '--quiet', '--no-index', '.']).then(
         () => false,
         () => true,
