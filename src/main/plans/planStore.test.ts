@@ -115,7 +115,7 @@ test('a task says when it was begun and finished, whoever does so, and no longer
     { id: 'b', title: 'b', status: 'done', ...others },
   ] as const
   now = 4
-  await store.followTasks('s', tasks as never, () => false)
+  await store.followTasks('s', tasks, () => false)
   expect(read()).toEqual([
     [2, undefined],
     [undefined, 4],

@@ -193,7 +193,7 @@ test('a conversation joins a project with its own plan, and stays when a plan of
 test('a conversation can leave a project whose deletion waits for the service, but not once it is deleted with it', async () => {
   const { ana, plan } = await openTwoWorlds()
   const { projectId } = plan
-  const [early = '', late = ''] = [await ana.create(), await ana.create()]
+  const [early, late] = [await ana.create(), await ana.create()]
   for (const sessionId of [early, late]) await ana.invoke('session:attachToProject', { sessionId, projectId })
   const journals = new ProjectDeletionJournals(ana.dataDir)
   const journal = { version: 1, projectId, startedAt: 0 } as const

@@ -8,14 +8,13 @@ import { newProject } from './projects.fixture.ts'
 
 test('the projects of an organization are listed without a network, but not for those who have lost it', async () => {
   const { dataDir } = openTestBase()
-  const resolveAccountId = () => 'ana'
   let failure: ProjectFailure | undefined
   const { document: _, ...summary } = newProject('p')
   const projects: ProjectSummary[] = [summary]
   const service = {
     list: async () => (failure ? { ok: false as const, error: failure } : { ok: true as const, projects }),
   }
-  const lists = new ProjectLists({ dataDir, service, resolveAccountId })
+  const lists = new ProjectLists({ dataDir, service, resolveAccountId: () => 'ana' })
 
   await lists.read('../org')
   failure = 'offline'

@@ -29,7 +29,9 @@ test('without the service, each account reads what it has read before and nothin
     return answers.map((answer) => answer.ok || answer.error)
   }
 
-  const [first] = await Promise.all([mirror.readProject('p'), (account = 'eva') && mirror.readProject('p')])
+  const asked = mirror.readProject('p')
+  account = 'eva'
+  const [first] = await Promise.all([asked, mirror.readProject('p')])
   expect(first).toMatchObject({ ok: true, project: { phase: 'a later phase' } })
   account = 'ana'
   expect(await read()).toEqual([true, true, true])

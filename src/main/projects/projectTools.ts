@@ -10,11 +10,9 @@ import type { PlanSessions } from './planSessions.ts'
 import type { ProjectLists } from './projectLists.ts'
 import type { ProjectMirror } from './projectMirror.ts'
 import type { ProjectService } from './projectService.ts'
-import type { ProjectStore } from './projectStore.ts'
 
 export interface ProjectToolNeeds extends Pick<ServiceBase, 'broadcast' | 'now'> {
   service: ProjectService
-  store: ProjectStore
   lists: ProjectLists
   mirror: ProjectMirror
   planSessions: PlanSessions
@@ -31,7 +29,7 @@ const writing: ToolDeclaration = { owner: 'application', effects: ['write'], tar
 
 /** With these, an agent works with the projects that its person shares with others. */
 export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): SessionToolFamily {
-  const { service, store, lists, mirror, planSessions, sessions, resolveOrganizationId, broadcast, now } = needs
+  const { service, lists, mirror, planSessions, sessions, resolveOrganizationId, broadcast, now } = needs
   const getSession = () => sessions.store.requireRecord(sessionId)
 
   /** The conversation may have joined a project since it got its tools. */
