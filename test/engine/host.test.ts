@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { readFile, stat, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
+import { CompactionStore, type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
 import { type CoreSessionEvent, formatDisplayUserInput } from '@loomdesk/engine-shared'
 import { loadSqliteDb } from '@loomdesk/engine-shared/db'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -149,6 +149,33 @@ test('sessions go on while another process holds their database, and all is stor
     { sessionId: 'earlier', prompt: 'first', status: 'completed' },
   ])
   await expect(readTexts('earlier')).resolves.toStrictEqual(['first', 'One.', 'second', 'Two.'])
+})
+
+test('a program that names a model for it gets an account of each session, which outlasts summaries and restarts', async () => {
+  const summary = '## 1. Primary Request and Intent\nOpen.\n## 7. Pending Tasks\nNone.\n## 8. Current Work\nDone.'
+  server.play([
+    ({ body }) => {
+      if (JSON.stringify(body).includes('You keep the account')) return '{"currentState": "The shop is open."}'
+      return body.tools ? ['Done.', { usage: { input: 40_000 } }] : summary
+    },
+    'Still open.',
+  ])
+  const sessionId = 'chat'
+  const continuityModel = configure(sessionId)
+  const boundary = new CompactionStore({ sessionsDir: join(folder, 'own') })
+  const compaction = { enabled: true, continuityModel, stores: { boundary } }
+  const start = (prompt: string) =>
+    core.start({ config: { ...continuityModel, compaction }, prompt, interactive: true })
+  await start('Open the shop')
+  expect(await boundary.get(sessionId)).toBeUndefined()
+  await core.compact(sessionId, new AbortController().signal)
+  expect(await boundary.get(sessionId)).toMatchObject({ revision: 0, tokensBefore: expect.any(Number) })
+
+  await core.dispose()
+  await openEngine()
+  await start('And now?')
+  const request = JSON.stringify(server.requests.findLast(({ body }) => body.tools)?.body.messages)
+  expect(request).toMatch(/Historical session continuity .*The shop is open\..*Context summary:.*And now\?/)
 })
 
 async function openEngine(): Promise<void> {

@@ -25,8 +25,10 @@ export {
   resolveRealPath,
 } from './access/index.ts'
 export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
+export { CompactionStore } from './extensions/context/index.ts'
 export {
-  attachContinuity,
+  createProviderContinuityModel,
+  resumeConversation,
   SessionContinuityOrchestrator,
   SessionContinuityStore,
 } from './extensions/continuity/index.ts'

@@ -1,4 +1,4 @@
-import { attachContinuity, buildWorkspaceMetadataWithInfo, type SessionConfig } from '@loomdesk/engine-core'
+import { buildWorkspaceMetadataWithInfo, resumeConversation, type SessionConfig } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError, type SessionMode } from '@loomdesk/ipc'
 import { ALWAYS_ASK_TOOL_POLICIES } from '../approvals/index.ts'
@@ -102,10 +102,7 @@ export function toEngineMode(mode: SessionMode): 'plan' | 'act' {
   return mode === 'plan' ? 'plan' : 'act'
 }
 
-/**
- * The conversation with which the engine begins: one that providers accept, from its last summary on. The account of what
- * came before goes with it.
- */
+/** The conversation with which the engine begins: one that providers accept, from its last summary on. */
 async function readStartMessages(
   { config, engine, log }: Pick<Needs, 'config' | 'engine' | 'log'>,
   sessionId: string,
@@ -121,9 +118,5 @@ async function readStartMessages(
     )
   }
   const repaired = answerUnansweredToolCalls(messages, getText(config, 'interruptedTool'))
-  const summary = repaired.findLastIndex(({ metadata }) => metadata?.kind === 'compaction_summary')
-  if (summary === -1) return repaired
-  const account = await compaction?.continuity?.loadFresh(repaired, stopped)
-  const latest = repaired.slice(summary)
-  return account ? attachContinuity(latest, account) : latest
+  return resumeConversation(repaired, compaction?.continuity, stopped)
 }

@@ -146,15 +146,22 @@ export class AttachmentStore {
     return { ref: toRef(attachment), path: await this.#needs.files.locateContent(attachmentId, attachment) }
   }
 
+  /** Whichever device has sent them. */
+  async listForSession(sessionId: string): Promise<AttachmentRef[]> {
+    return [...(await this.#list(sessionId)).values()].map(toRef)
+  }
+
   /** Removes what has waited too long for its message, and answers how many attachments that were. */
   async cleanupExpired(sessionId: string, now = this.#needs.now()): Promise<number> {
-    const { files } = this.#needs
-    const attachments = await files.listManifests(sessionId, ATTACHMENT_ID, manifestSchema)
-    const expired = [...attachments].filter(
+    const expired = [...(await this.#list(sessionId))].filter(
       ([, { lifecycle, expiresAt }]) => lifecycle === 'temporary' && expiresAt !== undefined && expiresAt <= now,
     )
-    for (const [id, attachment] of expired) await files.remove(id, attachment)
+    for (const [id, attachment] of expired) await this.#needs.files.remove(id, attachment)
     return expired.length
+  }
+
+  #list(sessionId: string): Promise<Map<string, Attachment>> {
+    return this.#needs.files.listManifests(sessionId, ATTACHMENT_ID, manifestSchema)
   }
 
   async #readOwned(sessionId: string, deviceId: string, attachmentId: string): Promise<Attachment> {

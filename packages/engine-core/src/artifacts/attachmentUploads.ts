@@ -142,6 +142,11 @@ export class AttachmentUploads {
     return record && toStatus(record)
   }
 
+  /** What a device has begun to send to a session, whatever came of it. */
+  async uploadsForOwner({ sessionId, deviceId }: Omit<UploadOwner, 'uploadId'>): Promise<AttachmentUpload[]> {
+    return (await this.#list(sessionId)).filter((record) => record.deviceId === deviceId).map(toStatus)
+  }
+
   /** Removes what nobody has gone on with. */
   async cleanupIdle(sessionId: string): Promise<void> {
     const oldest = this.#needs.now() - IDLE_MS
@@ -155,9 +160,7 @@ export class AttachmentUploads {
     const { maxBytes, maxActiveUploadsPerOwner, maxPendingUploadBytesPerOwner } = this.#needs.limits
     if (totalBytes > maxBytes) throw new Error(`Attachment exceeds the limit of ${maxBytes} bytes`)
     await this.cleanupIdle(sessionId)
-    const own = (await this.#list(sessionId)).filter(
-      (record) => record.deviceId === deviceId && record.state === 'uploading',
-    )
+    const own = (await this.uploadsForOwner({ sessionId, deviceId })).filter(({ state }) => state === 'uploading')
     const pendingBytes = own.reduce((sum, record) => sum + record.totalBytes, totalBytes)
     if (own.length >= maxActiveUploadsPerOwner || pendingBytes > maxPendingUploadBytesPerOwner) {
       throw new Error('Too many attachment uploads are under way in this session')

@@ -120,10 +120,7 @@ export class ActiveSession {
       executor,
       ownsExtensions: !parent,
     })
-    // An agent that began anew would write over what is stored.
-    const initialMessages = input.initialMessages?.length
-      ? withIds(input.initialMessages)
-      : sinceLastSummary(storedMessages)
+    const initialMessages = withIds(input.initialMessages ?? [])
     this.#agent.restore(initialMessages)
     this.#hasEarlierMessages = mergeTranscriptMessages(storedMessages, initialMessages).length > initialMessages.length
     this.#agent.subscribeEvents((event) => this.#dispatchAgentEvent(event))

@@ -13,10 +13,12 @@ import type {
   SessionService,
   SubscribeOptions,
 } from '../sessions/index.ts'
-import type { CompactionStore } from '../extensions/context/index.ts'
+import type { CompactionSettings } from '../extensions/context/index.ts'
+import { resumeConversation } from '../extensions/continuity/index.ts'
 import { ActiveSession } from './activeSession.ts'
 import { HostReports } from './hostReports.ts'
 import { PendingPrompts } from './pendingPrompts.ts'
+import { openContinuity } from './openContinuity.ts'
 import { inheritConfig } from './subAgent.ts'
 import type {
   CompactionResult,
@@ -33,14 +35,15 @@ import type {
 
 type LocalRuntimeHostOptions = Pick<TarvoCoreOptions, 'logger' | 'telemetry'> & {
   sessionService: SessionService
-  compactionStore?: CompactionStore
+  /** Beside the transcripts of that service. */
+  stores?: CompactionSettings['stores']
 }
 
 /** Holds the sessions that are live in this process, and finds the others in the session service. */
 export class LocalRuntimeHost {
   readonly pendingPrompts: PendingPrompts
   readonly #service: SessionService
-  readonly #compactionStore: CompactionStore | undefined
+  readonly #stores: CompactionSettings['stores']
   readonly #reports: HostReports
   readonly #executor = new ReliabilityExecutor()
   /** In the order in which they began. */
@@ -48,9 +51,9 @@ export class LocalRuntimeHost {
   readonly #startingSessions = new Map<string, Promise<ActiveSession>>()
   #isDisposed = false
 
-  constructor({ sessionService, compactionStore, logger, telemetry }: LocalRuntimeHostOptions) {
+  constructor({ sessionService, stores, logger, telemetry }: LocalRuntimeHostOptions) {
     this.#service = sessionService
-    this.#compactionStore = compactionStore
+    this.#stores = stores
     this.#reports = new HostReports({ logger, telemetry })
     this.pendingPrompts = new PendingPrompts({
       onChange: (sessionId, prompts, delivered) => {
@@ -206,14 +209,20 @@ export class LocalRuntimeHost {
   }
 
   async #openSession(sessionId: string, input: StartInput, parent?: ParentAgent): Promise<ActiveSession> {
+    const storedMessages = await this.#service.readSessionMessages(sessionId)
+    const config = parent ? input.config : openContinuity(input.config, sessionId, this.#stores?.continuity)
+    // An agent that began anew would write over what is stored.
+    const initialMessages = input.initialMessages?.length
+      ? input.initialMessages
+      : await resumeConversation(storedMessages, config.compaction?.continuity)
     const session = new ActiveSession({
       sessionId,
-      input,
+      input: { ...input, config, initialMessages },
       parent,
       stored: await this.#service.getSession(sessionId),
-      storedMessages: await this.#service.readSessionMessages(sessionId),
+      storedMessages,
       service: this.#service,
-      compactionStore: this.#compactionStore,
+      compactionStore: this.#stores?.boundary,
       pendingPrompts: this.pendingPrompts,
       reports: this.#reports,
       executor: this.#executor,

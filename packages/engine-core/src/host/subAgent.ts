@@ -15,7 +15,7 @@ export function inheritConfig(parent: SessionConfig, { config, sessionId }: SubA
   return {
     ...shared,
     // What a chat remembers of itself is no part of another conversation.
-    compaction: parent.compaction && { ...parent.compaction, continuity: undefined },
+    compaction: parent.compaction && { ...parent.compaction, continuity: undefined, continuityModel: undefined },
     ...config,
     executorOptions: { ...parent.executorOptions, ...config?.executorOptions },
     limitTools: (tools) => {

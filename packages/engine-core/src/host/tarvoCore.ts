@@ -8,7 +8,8 @@ import {
   type SessionService,
   type SubscribeOptions,
 } from '../sessions/index.ts'
-import { CompactionStore } from '../extensions/context/index.ts'
+import { type CompactionSettings, CompactionStore } from '../extensions/context/index.ts'
+import { SessionContinuityStore } from '../extensions/continuity/index.ts'
 import { requireAvailableEnvironment } from './executionEnvironments.ts'
 import { LocalRuntimeHost } from './localRuntimeHost.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
@@ -44,17 +45,20 @@ export class TarvoCore {
     const { dataDir, logger } = options
     const sessionsDir = join(dataDir, 'sessions')
     const ownService = new CoreSessionService({ databaseDir: dataDir, sessionsDir, logger })
-    return new TarvoCore(options, ownService, () => ownService.dispose(), new CompactionStore({ sessionsDir }))
+    return new TarvoCore(options, ownService, () => ownService.dispose(), {
+      boundary: new CompactionStore({ sessionsDir }),
+      continuity: new SessionContinuityStore({ sessionsDir, now: () => new Date().toISOString() }),
+    })
   }
 
   private constructor(
     options: TarvoCoreOptions,
     sessionService: SessionService,
     closeService: () => void | Promise<void>,
-    compactionStore?: CompactionStore,
+    stores?: CompactionSettings['stores'],
   ) {
     this.#options = options
-    this.#host = new LocalRuntimeHost({ ...options, sessionService, compactionStore })
+    this.#host = new LocalRuntimeHost({ ...options, sessionService, stores })
     this.#closeService = closeService
     this.pendingPrompts = this.#host.pendingPrompts
   }

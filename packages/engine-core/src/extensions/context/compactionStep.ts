@@ -4,9 +4,14 @@ import {
   estimateRequestInputTokens,
   formatError,
   leveledLog,
+  type ProviderConfig,
   type ProviderMessage,
 } from '@loomdesk/engine-shared'
-import { attachContinuity, type SessionContinuityOrchestrator } from '../continuity/index.ts'
+import {
+  attachContinuity,
+  type SessionContinuityOrchestrator,
+  type SessionContinuityStore,
+} from '../continuity/index.ts'
 import { type CompactionStore, resolveBoundaryIds } from './compactionStore.ts'
 import {
   type CompactionTrigger,
@@ -27,6 +32,10 @@ export interface CompactionSettings extends CompactionTrigger {
   summarizer?: SummarizerConfig
   /** Has an account of the session, which goes before the summary. */
   continuity?: Pick<SessionContinuityOrchestrator, 'loadFresh'>
+  /** Without `continuity`, the host has this model write the accounts. */
+  continuityModel?: ProviderConfig
+  /** Where the records of summaries and accounts are kept, for a program that stores its sessions by itself. */
+  stores?: { boundary?: CompactionStore; continuity?: SessionContinuityStore }
 }
 
 interface CompactionStepOptions extends Omit<FoldingOptions, 'summarizer'> {
@@ -170,12 +179,13 @@ class CompactionStep {
     compacted: readonly ProviderMessage[],
     sizes: { tokensBefore: number; tokensAfter: number },
   ): Promise<void> {
-    const { sessionId, compactionStore, logger } = this.#options
+    const { sessionId, logger } = this.#options
+    const store = this.#settings.stores?.boundary ?? this.#options.compactionStore
     const facts = { sessionId, ...sizes, ...summarizeToolResults(messages) }
     logger?.debug('Compacted a conversation', facts)
     const boundary = resolveBoundaryIds(messages, compacted)
     try {
-      await compactionStore?.commit({ sessionId, idempotencyKey, ...boundary, ...sizes })
+      await store?.commit({ sessionId, idempotencyKey, ...boundary, ...sizes })
     } catch (error) {
       leveledLog(logger, 'warn', 'A compaction could not be recorded', { sessionId, error: formatError(error) })
     }

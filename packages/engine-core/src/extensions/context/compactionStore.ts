@@ -35,6 +35,12 @@ export class CompactionStore {
     this.#sessionsDir = sessionsDir
   }
 
+  /** Nothing for a session that was never summed up. */
+  async get(sessionId: string): Promise<CompactionBoundaryRecord | undefined> {
+    const path = this.path(sessionId)
+    return withFileLock(path, () => readJsonFile(path, { validate: isBoundaryRecord }))
+  }
+
   /** Answers what is stored now. A repeated attempt changes nothing. */
   async commit(input: CompactionBoundaryInput): Promise<CompactionBoundaryRecord> {
     const path = this.path(input.sessionId)

@@ -1,3 +1,4 @@
 export { attachContinuity } from './continuityMessage.ts'
-export { SessionContinuityOrchestrator } from './sessionContinuity.ts'
+export { createProviderContinuityModel } from './continuityModel.ts'
+export { resumeConversation, SessionContinuityOrchestrator } from './sessionContinuity.ts'
 export { SessionContinuityStore } from './sessionContinuityStore.ts'

@@ -12,8 +12,10 @@ import {
   TRUNCATE_MARKER_DEFAULT,
   truncateMiddleByChars,
 } from '@loomdesk/engine-shared'
-import { isContextMessage, isRequestToAgent } from '../../sessions/index.ts'
+import { isCompactionSummary, isContextMessage, isRequestToAgent } from '../../sessions/index.ts'
 import { renderConversation } from '../context/summaryRequest.ts'
+import { attachContinuity } from './continuityMessage.ts'
+import type { ContinuityQuestion } from './continuityModel.ts'
 import { buildContinuityPrompt, parseContinuityAnswer } from './continuityAnswer.ts'
 import { applyContinuityBudgets } from './continuityBudgets.ts'
 import type { ContinuityRecord } from './continuityRecord.ts'
@@ -31,7 +33,7 @@ interface ContinuityOptions {
   /** In tokens, where somebody knows how many fit into the session's model. */
   readContextWindow?: () => number | undefined
   /** Has a model answer. */
-  ask: (question: { systemPrompt: string; userPrompt: string; signal: AbortSignal }) => Promise<string>
+  ask: (question: ContinuityQuestion) => Promise<string>
   /** Takes what the model would remember beyond the session. */
   memories?: {
     /** Says in one sentence what to write down, and how. */
@@ -150,6 +152,22 @@ export class SessionContinuityOrchestrator implements SessionExtension {
     await store.rebuild(sessionId, { coveredMessageId: segment.at(-1)?.id ?? '', sections, tokenEstimate })
     if (proposed.length > 0) await memories?.propose(proposed, turnId)
   }
+}
+
+/**
+ * With what an agent begins that takes up a stored conversation: its last summary and all since. The account stood before
+ * that summary, and no transcript holds it.
+ */
+export async function resumeConversation(
+  messages: readonly ProviderMessage[],
+  continuity?: Pick<SessionContinuityOrchestrator, 'loadFresh'>,
+  signal = new AbortController().signal,
+): Promise<ProviderMessage[]> {
+  const summary = messages.findLastIndex(isCompactionSummary)
+  if (summary === -1) return [...messages]
+  const account = await continuity?.loadFresh(messages, signal)
+  const latest = messages.slice(summary)
+  return account ? attachContinuity(latest, account) : latest
 }
 
 /** Also while a process was writing the next one that has died. */
