@@ -114,6 +114,20 @@ test('text under the eye stays while a reply grows, and the end is followed agai
   await expect.poll(distance).toBeLessThan(line)
 })
 
+test('the strip above names the last question only while it lies above', async () => {
+  const answer: ProviderMessage = { id: 'a1', role: 'assistant', content: 'A long way down.\n\n'.repeat(200) }
+  const page = await browser.open([...talk, prompt, answer], false)
+  const strip = page.getByRole('button', { name: 'Look.' })
+  await strip.waitFor()
+  const log = page.getByRole('log')
+  await log.evaluate((element) => element.scrollTo({ top: 0 }))
+  await page.getByText('Message 0.').waitFor()
+  await strip.waitFor({ state: 'detached' })
+  await log.evaluate((element) => element.scrollTo({ top: element.scrollHeight }))
+  await strip.click()
+  await strip.waitFor({ state: 'detached' })
+})
+
 test('who comes back to a session finds the place where they were reading', async () => {
   const page = await browser.open(talk)
   await page.getByRole('log').hover()

@@ -25,6 +25,7 @@ import { TurnLine, useLiveAction, useWorkElsewhere } from './TurnLine.tsx'
 import { useFirstPicture } from './useFirstPicture.ts'
 import { ConversationContext, useSessionChat } from './useSessionChat.ts'
 import { useStickToBottom } from './useStickToBottom.ts'
+import { useIsAbove } from './useIsAbove.ts'
 import { useVisibleRows } from './useVisibleRows.ts'
 
 export interface ChatViewProps {
@@ -118,22 +119,22 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
     [composer, sessionId, scrollToBottom],
   )
 
-  // What the application has begun by itself has no words to show.
-  const lastPrompt = events.findLast(
-    (row): row is UserEvent => row.kind === 'user' && row.label === undefined && row.text !== '',
-  )
   const jumpTo = (id: string) => {
     const index = timelineIndexOfEvent(timeline, id)
     if (index !== -1) scrollToRow(index)
   }
   const { isVisible, observe } = useVisibleRows(scroller)
+  // What the application has begun by itself has no words to show.
+  const promptIndex = timeline.findLastIndex((row) => row.kind === 'user' && row.label === undefined && row.text !== '')
+  const lastPrompt = timeline[promptIndex] as UserEvent | undefined
+  const isPromptAbove = useIsAbove(scroller, promptIndex, isReady)
   const renderRow = (index: number, event: ChatEvent) => (
     <Row
       event={event}
       handlers={handlers}
       isFirst={index === 0}
       isLast={index === timeline.length - 1}
-      observe={event.id === lastPrompt?.id || isCard(event) ? observe : undefined}
+      observe={isCard(event) ? observe : undefined}
     />
   )
 
@@ -148,7 +149,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
         />
         {isSummaryOpen && <Summary events={events} />}
         <div ref={frame} className="relative min-h-0 flex-1">
-          {isReady && lastPrompt && !isVisible(lastPrompt.id) && (
+          {isReady && lastPrompt && isPromptAbove && (
             <LastPromptStrip text={lastPrompt.text} onClick={() => jumpTo(lastPrompt.id)} />
           )}
           {isReady && timeline.length > 0 && (

@@ -1,0 +1,26 @@
+import { useEffect, useState, type RefObject } from 'react'
+
+/** Whether a row of the list lies above what is in sight, be it in the page or not. */
+export function useIsAbove(scroller: RefObject<HTMLElement | null>, index: number, isReady: boolean): boolean {
+  const [isAbove, setAbove] = useState(false)
+  useEffect(() => {
+    const watched = scroller.current
+    if (!watched || index === -1) return undefined
+    const look = () => {
+      const row = watched.querySelector(`[data-item-index="${index}"]`)
+      const first = watched.querySelector<HTMLElement>('[data-item-index]')
+      setAbove(
+        row
+          ? row.getBoundingClientRect().bottom <= watched.getBoundingClientRect().top
+          : first !== null && index < Number(first.dataset.itemIndex),
+      )
+    }
+    const firstLook = requestAnimationFrame(look)
+    watched.addEventListener('scroll', look, { passive: true })
+    return () => {
+      cancelAnimationFrame(firstLook)
+      watched.removeEventListener('scroll', look)
+    }
+  }, [scroller, index, isReady])
+  return isAbove && index !== -1
+}
