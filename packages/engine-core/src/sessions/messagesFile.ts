@@ -7,6 +7,7 @@ import {
   safeJsonStringify,
 } from '@loomdesk/engine-shared'
 import { CorruptFileError, readJsonPreservingCorrupt } from '@loomdesk/engine-shared/storage'
+import { toCurrentContent } from './earlierBlocks.ts'
 
 const VERSION = 1
 
@@ -37,7 +38,11 @@ export function readPersistedMessagesFile(path: string): ProviderMessage[] {
   const { value } = reading
   if (isOfOtherVersion(value)) throw new Error(`Unsupported session messages version: ${String(value['version'])}`)
   const messages = (isRecord(value) ? value['messages'] : value) as ProviderMessage[]
-  return messages.map((message, index) => (message.id?.trim() ? message : { ...message, id: `stored_${index}` }))
+  return messages.map((message, index) => ({
+    ...message,
+    id: message.id?.trim() ? message.id : `stored_${index}`,
+    content: toCurrentContent(message.content) as ProviderMessage['content'],
+  }))
 }
 
 /** What stands before the messages. Its length depends on the session only. */

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { beforeEach, expect, test } from 'vitest'
@@ -124,4 +124,25 @@ test('files of other versions are read, or refused and left alone', async () => 
   writeFileSync(path, later)
   await expect(transcript.persist([a])).rejects.toThrow('Unsupported session messages version: 2')
   expect(readFileSync(path, 'utf8')).toBe(later)
+})
+
+test.each([
+  ['a link', { type: 'image_url', image_url: { url: 'data:image/png;base64,AAAA' } }],
+  ['a source', { type: 'image', source: 'data:image/png;base64,AAAA' }],
+  ['an encoded source', { type: 'image', source: { type: 'base64', media_type: 'image/png', data: 'AAAA' } }],
+  ['another name for its type', { type: 'image', data: 'AAAA', mimeType: 'image/png' }],
+])('a picture that earlier versions have stored as %s is read, in a message and in a result', (_, picture) => {
+  const text = { type: 'text', text: 'Look.' }
+  const result = { type: 'tool_result', tool_use_id: '1', content: [text, picture] }
+  const call = { type: 'tool-call', toolCallId: '2', toolName: 'look', input: { picture } }
+  const part = { type: 'tool-result', toolCallId: '2', toolName: 'look', output: { content: [picture] } }
+  mkdirSync(dirname(path), { recursive: true })
+  writeFileSync(path, JSON.stringify([{ role: 'user', content: [picture, result, call, part] }]))
+  const image = { type: 'image', data: 'AAAA', mediaType: 'image/png' }
+  expect(readPersistedMessagesFile(path)[0]?.content).toEqual([
+    image,
+    { ...result, content: [text, image] },
+    { type: 'tool_use', id: '2', name: 'look', input: { picture } },
+    { type: 'tool_result', tool_use_id: '2', name: 'look', content: [image] },
+  ])
 })

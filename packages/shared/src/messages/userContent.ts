@@ -20,7 +20,8 @@ export async function buildInitialUserContent(
   return [{ type: 'text', text }, ...imageBlocks, ...fileBlocks]
 }
 
-function parseDataUrlImage(image: string): ImageBlock | undefined {
+/** Text that is no data URL counts as the base64 of a PNG. */
+export function parseDataUrlImage(image: string): ImageBlock | undefined {
   const source = image.trim()
   if (source === '') return undefined
 
