@@ -30,6 +30,7 @@ export function openTerminal({ sessions, ...needs }: Needs) {
     'pty:write': ({ ptyId, data }) => ptyService.send(ptyId, 'write', data),
     'pty:resize': ({ ptyId, cols, rows }) => ptyService.send(ptyId, 'resize', cols, rows),
     'pty:ack': ({ ptyId }) => ptyService.send(ptyId, 'proceed'),
+    'pty:listRunning': ({ sessionId }) => ptyService.listRunning(sessionId),
     'pty:kill': ({ ptyId }) => (ptyId === undefined ? ptyService.killAll() : ptyService.kill(ptyId)),
   })
   return {

@@ -1,5 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { listProcessTree } from '@loomdesk/engine-core'
 import { locateProgram } from '@loomdesk/engine-shared'
 import type { ServiceBase } from '../service/index.ts'
 import { endShell } from './endShell.ts'
@@ -39,6 +40,12 @@ export class PtyService {
     this.#terminals.get(ptyId)?.send(...request)
   }
 
+  /** What runs besides the shells, by the name of the program in front. */
+  listRunning(sessionId: string): string[] {
+    const terminals = [...this.#terminals.values()].filter((terminal) => terminal.sessionId === sessionId)
+    return terminals.flatMap((terminal) => terminal.findRunning() ?? [])
+  }
+
   /** Resolves when nothing of it runs any more, as the next two do. */
   async kill(ptyId: string): Promise<void> {
     await this.#terminals.get(ptyId)?.close()
@@ -76,6 +83,8 @@ class Terminal {
   /** Until the host says another one, it has failed. */
   #exitCode = 1
   #isReleased = false
+  #pid: number | undefined
+  #program = ''
   #closing: Promise<void> | undefined
 
   constructor(needs: TerminalNeeds) {
@@ -109,6 +118,12 @@ class Terminal {
     if (this.#host.connected) this.#host.send(request)
   }
 
+  /** The program in front, unless the shell is all that runs. On Windows nobody can tell, so something may. */
+  findRunning(): string | undefined {
+    const isAlone = this.#pid === undefined || this.#isReleased || listProcessTree(this.#pid).length === 1
+    return isAlone ? undefined : this.#program
+  }
+
   close(): Promise<void> {
     this.#closing ??= this.#close().finally(() => (this.#closing = undefined))
     return this.#closing
@@ -129,6 +144,7 @@ class Terminal {
         this.#ready.resolve()
         break
       case 'started':
+        this.#pid = report[1]
         this.#started.resolve(report[1])
         break
       case 'failed':
@@ -138,6 +154,7 @@ class Terminal {
         broadcast({ kind: 'pty-data', sessionId, payload: { ptyId, data: report[1] } })
         break
       case 'program':
+        this.#program = report[1]
         broadcast({ kind: 'pty-program', sessionId, payload: { ptyId, program: report[1] } })
         break
       case 'ended':

@@ -110,13 +110,17 @@ test('a program waits until the page has drawn its output, and Ctrl+C reaches it
 })
 
 test('with its session end all programs of a terminal, also those that ignore that it closes', async () => {
-  const { open, run, read, sessionModule, registered } = openTerminals()
+  const { open, run, read, call, sessionModule, registered } = openTerminals()
   const [stubborn, busy, other] = [await open(), await open(), await open('two')]
   await run(stubborn, "trap '' HUP TERM; sleep 600 & echo pid=$!;", /pid=\d/)
   await run(busy, 'nohup sleep 600 > /dev/null 2>&1 & echo pid=$!;', /pid=\d/)
   const started = [stubborn, busy].map((ptyId) => Number(/pid=(\d+)/.exec(read(ptyId).join(''))?.[1]))
   const shells = [stubborn, busy].map((ptyId) => registered.get(ptyId)!)
   expect([...started, ...shells].map(processExists)).toEqual([true, true, true, true])
+
+  await run(other, 'echo $((40 + 1))', /\n41/)
+  expect(await call('pty:listRunning', { sessionId: 'one' })).toEqual(['sh', 'sh'])
+  expect(await call('pty:listRunning', { sessionId: 'two' })).toEqual([])
 
   await sessionModule.close('one')
   expect([...started, ...shells].map(processExists)).toEqual([false, false, false, false])

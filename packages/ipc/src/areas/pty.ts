@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 
 /** The colours of terminals: the window's own, or those of an old screen. */
@@ -32,6 +32,8 @@ export const ptyChannels = {
   'pty:ack': channel(inWindow, PtyInput).answers<void>(),
   /** Ends everything that runs in the terminal. Without an id, in all terminals: a new page knows none of them. */
   'pty:kill': channel(inWindow, PtyInput.partial()).answers<void>(),
+  /** The names of what runs in the terminals of a session besides its shells. */
+  'pty:listRunning': channel({ permission: LOCAL, remote: ofSession('read') }, SessionInput).answers<string[]>(),
 } satisfies ChannelArea<'pty'>
 
 declare module '../contract.ts' {

@@ -9,6 +9,7 @@ import '../components/chat/chat.contribution.ts'
 import { Transcript } from '../components/chat/Transcript.tsx'
 import { AppStoreProvider } from '../components/sessions/index.ts'
 import '../components/agents/agents.contribution.ts'
+import '../components/terminal/terminal.contribution.ts'
 import './sessions.contribution.ts'
 import { sessionOf } from '../components/sessions/sessions.fixture.ts'
 import { AgentsLine } from '../components/agents/AgentsLine.tsx'
@@ -52,6 +53,7 @@ beforeEach(() => {
   bridge.answer({
     'task:list': () => tasks,
     'provider:allModelOptions': [],
+    'pty:listRunning': [],
     'task:readMessages': [
       { role: 'user', content: 'Look.' },
       { role: 'assistant', content: 'Seen.' },
@@ -147,6 +149,15 @@ const openDialog: Workbench['openDialog'] = (Dialog, props) =>
       <Dialog {...props} onClose={() => {}} />
     </AppStoreProvider>,
   )
+
+test('a session is not archived over what runs in its terminals before its person has seen that', async () => {
+  tasks = []
+  bridge.answer({ 'pty:listRunning': ['vite', 'psql'] })
+  const commands = Object.assign({}, ...contributed().map(({ sessionCommands }) => sessionCommands))
+  await commands.archiveSession.run({ openDialog }, sessionOf(sessionId, { title: 'Shop' }))
+  const dialog = await screen.findByRole('dialog', { name: 'Archive “Shop”?' })
+  expect(dialog.textContent).toContain('What runs in its terminals ends with it: vite, psql.')
+})
 
 test.each([
   ['Archive', 'archiveSession', 'Its conversation stays.'],

@@ -1,1 +1,2 @@
+export { runningProgramsOf } from './runningPrograms.ts'
 export { useHasTerminals } from './sessionTerminals.ts'

@@ -1,5 +1,6 @@
 import { SquareTerminal } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
+import { i18n } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
 import { focusTerminal } from './sessionTerminals.ts'
 
@@ -17,6 +18,10 @@ contribute('terminal', {
         focusTerminal(now().session!.id)
       },
     },
+  },
+  async endsWithSession({ id: sessionId }) {
+    const programs = await invoke('pty:listRunning', { sessionId })
+    return programs.length > 0 ? i18n.t('terminal.endToo', { programs: programs.join(', ') }) : undefined
   },
   panelTabs: [
     {

@@ -1,12 +1,13 @@
 import type { Worktree } from '@loomdesk/ipc/areas/worktree'
 import { Trash2 } from 'lucide-react'
-import { useState } from 'react'
+import { Fragment, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { samePath } from '../folders/index.ts'
 import { isRunning, useSessionJobs } from '../jobs/index.ts'
 import { useSessions } from '../sessions/index.ts'
+import { runningProgramsOf } from '../terminal/index.ts'
 import { Button, ConfirmModal, IconButton, InlineError, Input, useAttempt } from '../ui/index.ts'
 import { worktreesOf } from './worktreesOf.ts'
 
@@ -80,7 +81,10 @@ export function WorktreeList({ projectPath }: { projectPath: string }) {
             {t('purge.removeHint', { path: removed?.path })}
             {users.length > 0 && ` ${t('purge.removeUsed', { titles: users.map(({ title }) => title).join(', ') })}`}
             {users.map(({ id }) => (
-              <EndingJobs key={id} sessionId={id} />
+              <Fragment key={id}>
+                <EndingJobs sessionId={id} />
+                <TerminalsWithoutFolder sessionId={id} />
+              </Fragment>
             ))}
           </>
         }
@@ -97,4 +101,10 @@ function EndingJobs({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const jobs = useSessionJobs(sessionId).filter((job) => isRunning(job) && job.kind === 'local')
   return jobs.length > 0 && ` ${t('jobs.endToo', { names: jobs.map(({ name }) => name).join(', ') })}`
+}
+
+function TerminalsWithoutFolder({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
+  const { value: programs = [] } = useStore(runningProgramsOf(sessionId))
+  return programs.length > 0 && ` ${t('terminal.loseFolder', { programs: programs.join(', ') })}`
 }
