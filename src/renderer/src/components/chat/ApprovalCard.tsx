@@ -115,13 +115,16 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   if (owner === 'unknown') return t('approval.titles.tool', { tool })
   if (owner) return t('approval.titles.toolOf', { tool, owner: owner.replace(/^\w+:/, '') })
   if (explanation.plan !== undefined) return t('approval.titles.plan')
-  if (explanation.commands) return t('approval.titles.commands')
-  if (command !== undefined) return t('approval.titles.command')
+  const { question, target } = getToolPresenter(toolName)
+  const name = isRecord(input) && typeof input.name === 'string' ? showHiddenCharacters(input.name) : ''
+  const ownQuestion = question && t(question, { target: target?.(input), name })
+  // What a command is run for says more, such as a job that may go on for days.
+  if (explanation.commands) return ownQuestion ?? t('approval.titles.commands')
+  if (command !== undefined) return ownQuestion ?? t('approval.titles.command')
   const { reason, access } = explanation
   if (reason === 'outside_scope' && access) return t(`approval.titles.${access}`)
   if (toolName === 'editor' && isRecord(input)) return t('approval.titles.edit')
-  const { question, target } = getToolPresenter(toolName)
-  return question ? t(question, { target: target?.(input) }) : t('approval.titles.tool', { tool })
+  return ownQuestion ?? t('approval.titles.tool', { tool })
 }
 
 function useReason(explanation: ApprovalExplanation): string {

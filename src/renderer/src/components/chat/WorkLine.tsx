@@ -7,6 +7,7 @@ import { presenterOfKind } from '../../contributions/toolPresenter.ts'
 import { activityNarration } from './activity.ts'
 import type { ActivityEvent, ToolEvent } from './chatEvent.ts'
 import { DiffBlock } from './DiffBlock.tsx'
+import { nameCall } from './toolCalls.ts'
 import { categoryOf, type ChangedFile, hasHappened, summarizeWork, type WorkEnding } from './workResult.ts'
 
 interface WorkLineProps {
@@ -113,7 +114,7 @@ function describeWork(calls: readonly ToolEvent[], t: TFunction): string {
   const files = new Set<string>()
   const done = calls.filter(hasHappened)
   // The end of the line says why nothing came of it.
-  if (done.length === 0) return calls.map(nameIntent).join(', ')
+  if (done.length === 0) return calls.map((call) => nameIntent(call, t)).join(', ')
   for (const call of done) {
     const category = categoryOf(call)
     counts.set(category, (counts.get(category) ?? 0) + 1)
@@ -127,8 +128,8 @@ function describeWork(calls: readonly ToolEvent[], t: TFunction): string {
   return text.charAt(0).toUpperCase() + text.slice(1)
 }
 
-function nameIntent(call: ToolEvent): string {
-  if (call.kind === 'tool-bash') return call.command
+function nameIntent(call: ToolEvent, t: TFunction): string {
+  if (call.kind === 'tool-bash') return nameCall(t, call)
   if (call.kind === 'tool-edit') return call.file
   return call.kind === 'subagent' ? call.title : call.query
 }

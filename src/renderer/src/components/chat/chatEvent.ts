@@ -80,7 +80,10 @@ interface ToolCall {
 /** Any tool that has no form of its own. */
 export interface BashEvent extends ToolCall {
   kind: 'tool-bash'
+  /** What ran, or what the tool worked on. */
   command: string
+  /** The name of a tool that `command` does not tell. */
+  toolName?: string
   output: string
   /** The kind of work, as it was contributed. */
   category: string

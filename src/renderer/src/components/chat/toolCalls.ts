@@ -1,6 +1,14 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
-import { getToolPresenter, normalizeToolStatus, readableToolSource } from '../../contributions/toolPresenter.ts'
+import type { TFunction } from 'i18next'
+import {
+  describeProviderTool,
+  getToolPresenter,
+  normalizeToolStatus,
+  presenterOfKind,
+  readableToolSource,
+} from '../../contributions/toolPresenter.ts'
 import type {
+  BashEvent,
   CatalogEntry,
   ChatEvent,
   DiffLine,
@@ -67,7 +75,7 @@ export function describeToolCall({ id, toolCallId, name, input: given, result }:
     return { kind: 'tool-search', ...call, query: textOf(input.query) ?? '', results: parseWebSearchResults(output) }
   }
   const { category } = getToolPresenter(name)
-  return { kind: 'tool-bash', ...call, command: toolLabel(name, given), output, category }
+  return { kind: 'tool-bash', ...call, ...describeCall(name, given), output, category }
 }
 
 /** A call that its turn has left behind is over. Other rows stay as they are. */
@@ -75,26 +83,35 @@ export function endCall(row: ChatEvent): ChatEvent {
   return 'toolCallId' in row && row.state === 'running' ? { ...row, state: normalizeToolStatus(row.state, true) } : row
 }
 
-/** One line that says what a call does. */
-export function toolLabel(name: string, given: unknown): string {
-  const target = getToolPresenter(name).target?.(given)
-  if (target !== undefined) return target
+/** One line that says what a call does, in the language that is shown. */
+export function nameCall(t: TFunction, { command, toolName }: Pick<BashEvent, 'command' | 'toolName'>): string {
+  if (toolName === undefined) return command
+  const isOwn = !toolName.includes('__') && getToolPresenter(toolName) !== presenterOfKind('')
+  const { key, values } = describeProviderTool(toolName)
+  const work = isOwn ? t(key, values) : readableToolSource(toolName)
+  return command ? `${work}: ${command}` : work
+}
+
+export function describeCall(toolName: string, given: unknown): Pick<BashEvent, 'command' | 'toolName'> {
+  const target = getToolPresenter(toolName).target?.(given)
+  if (target !== undefined) return { command: target }
 
   const input = isRecord(given) ? given : {}
   const command = textOf(input.command) ?? textOf(input.cmd)
-  if (command !== undefined) return command
-  if (Array.isArray(input.commands) && input.commands.length > 0) return input.commands.map(formatCommand).join(' ; ')
+  if (command !== undefined) return { command }
+  if (Array.isArray(input.commands) && input.commands.length > 0)
+    return { command: input.commands.map(formatCommand).join(' ; ') }
 
   const path = [input.path, input.file, input.file_path, input.filePath].find((value) => typeof value === 'string')
-  if (path !== undefined) return `${readableToolSource(name)}: ${path}`
+  if (typeof path === 'string') return { toolName, command: path }
   const files: unknown[] = Array.isArray(input.files) ? input.files : []
   const paths = files.flatMap((file) => (isRecord(file) && typeof file.path === 'string' ? [file.path] : []))
-  if (paths.length > 0) return `${readableToolSource(name)}: ${paths.join(', ')}`
+  if (paths.length > 0) return { toolName, command: paths.join(', ') }
 
   const value = Object.values(input)
     .flat()
     .find((member) => typeof member === 'string')
-  return value === undefined ? readableToolSource(name) : `${readableToolSource(name)}: ${value}`
+  return { toolName, command: typeof value === 'string' ? value : '' }
 }
 
 function formatCommand(command: unknown): string {

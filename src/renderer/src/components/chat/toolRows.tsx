@@ -9,6 +9,7 @@ import { presenterOfKind, readableToolName } from '../../contributions/toolPrese
 import { translateEngineText } from '../sessions/translateEngineText.ts'
 import type { BashEvent, CatalogEvent, EditEvent, SearchEvent, ToolState } from './chatEvent.ts'
 import { DiffBlock } from './DiffBlock.tsx'
+import { nameCall } from './toolCalls.ts'
 import { readToolOperations, type ToolOperation } from './toolResults.ts'
 
 const stateMarks = {
@@ -50,7 +51,9 @@ export function RowHeader({ icon, state, isMono = false, facts, children }: RowH
 }
 
 export const ToolBashRow = memo(function ToolBashRow({ event }: { event: BashEvent }) {
-  const { toolCallId, command, output, state, category } = event
+  const { t } = useTranslation()
+  const { toolCallId, output, state, category } = event
+  const command = nameCall(t, event)
   return (
     <Collapsible
       id={toolCallId}

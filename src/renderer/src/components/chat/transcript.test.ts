@@ -1,7 +1,8 @@
 import { type ContentBlock, formatAttachmentContext, type ProviderMessage } from '@loomdesk/engine-shared/browser'
 import { describe, expect, test } from 'vitest'
 import './chat.contribution.ts'
-import { describeToolCall, toolLabel } from './toolCalls.ts'
+import { i18n } from '../../i18n/index.ts'
+import { describeCall, describeToolCall, nameCall } from './toolCalls.ts'
 import { describeProviderTool, getToolPresenter, normalizeToolStatus } from '../../contributions/toolPresenter.ts'
 import { normalizeTranscript, projectMessagesIndexed } from './transcript.ts'
 
@@ -114,7 +115,7 @@ describe('a tool call', () => {
         { query: 'a.ts', result: '', success: false, error: 'missing' },
         { query: 'b.png', result: [image], success: true },
       ],
-      { state: 'error', command: 'read files: a.ts, b.png' },
+      { state: 'error', command: 'a.ts, b.png' },
     ],
     [
       'editor',
@@ -186,7 +187,8 @@ describe('a tool call', () => {
     ['write', { path: 'a.md', text: 'x' }, 'write: a.md'],
     ['files__read_text_file', { path: '/a.txt' }, 'files · read text file: /a.txt'],
     ['recall', { limit: 3, topic: 'tests' }, 'recall: tests'],
-    ['search_codebase', { queries: ['discount', 'total'] }, 'search codebase: discount'],
+    ['search_codebase', { queries: ['discount', 'total'] }, 'Searching files: discount'],
+    ['read_files', { files: [{ path: 'a.txt' }, { path: 'b.txt' }] }, 'Reading files: a.txt, b.txt'],
     ['wait', { ms: 3 }, 'wait'],
     [
       'fetch_web_content',
@@ -194,7 +196,7 @@ describe('a tool call', () => {
       'nodejs.org',
     ],
   ])('%s is called by what it does', (name, input, label) => {
-    expect(toolLabel(name, input)).toBe(label)
+    expect(nameCall(i18n.t, describeCall(name, input))).toBe(label)
   })
 
   test.each([
