@@ -17,6 +17,7 @@ const en = {
     nothingFound: 'Nothing found.',
     retry: 'Try again',
     save: 'Save',
+    undo: 'Undo',
   },
 }
 
@@ -40,6 +41,7 @@ const es: typeof en = {
     nothingFound: 'No se ha encontrado nada.',
     retry: 'Reintentar',
     save: 'Guardar',
+    undo: 'Deshacer',
   },
 }
 

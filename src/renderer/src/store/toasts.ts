@@ -5,6 +5,8 @@ export interface Toast {
   id: number
   title: string
   description?: string
+  /** What the person can do about it, such as taking it back. */
+  action?: { label: string; run(): void }
   /** 6 seconds unless given. */
   durationMs?: number
 }

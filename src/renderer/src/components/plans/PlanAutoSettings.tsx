@@ -1,18 +1,16 @@
-import type { PlanAuto } from '@loomdesk/ipc/areas/plan'
 import { useTranslation } from '../../i18n/index.ts'
 import { useLiveRun, useSession } from '../sessions/index.ts'
 import { Button, Field, Input, Switch, useWrittenText } from '../ui/index.ts'
 import { tellFailure } from '../../store/index.ts'
-import type { PlanEdits } from './planEdits.ts'
+import { ContinueButton } from './ContinueButton.tsx'
+import type { KnownPlan } from './useSessionPlan.ts'
 
-interface PlanAutoSettingsProps {
+interface PlanAutoSettingsProps extends Pick<KnownPlan, 'auto' | 'edits' | 'heldNotices'> {
   sessionId: string
-  auto: PlanAuto
-  edits: PlanEdits
 }
 
 /** When an agent that goes on by itself has to stop. */
-export function PlanAutoSettings({ sessionId, auto, edits }: PlanAutoSettingsProps) {
+export function PlanAutoSettings({ sessionId, auto, edits, heldNotices }: PlanAutoSettingsProps) {
   const { t } = useTranslation()
   const isAtWork = useLiveRun(sessionId, ({ busy }) => busy)
   const escalates = useSession(sessionId)?.planEscalation ?? true
@@ -47,9 +45,7 @@ export function PlanAutoSettings({ sessionId, auto, edits }: PlanAutoSettingsPro
           {t(auto.stopping ? 'planPanel.stopping' : 'planPanel.softStop')}
         </Button>
       ) : (
-        <Button variant="secondary" onClick={() => change(edits.continueNow())}>
-          {t('planPanel.continueNow')}
-        </Button>
+        <ContinueButton {...{ auto, edits, heldNotices }} />
       )}
     </div>
   )

@@ -15,8 +15,9 @@ interface PlanHeaderProps extends KnownPlan {
 }
 
 /** How far the plan has come, and whether the agent goes on with it by itself. */
-export function PlanHeader({ sessionId, plan, auto, edits, historyButton, onOpenHistory }: PlanHeaderProps) {
+export function PlanHeader({ sessionId, plan, historyButton, onOpenHistory, ...view }: PlanHeaderProps) {
   const { t } = useTranslation()
+  const { auto, edits, heldNotices } = view
   const { done, total } = planProgress(plan.items)
   const progress = t('planPanel.progress', { done, total })
   const hasHistory = plan.revisionCount > 0
@@ -47,7 +48,7 @@ export function PlanHeader({ sessionId, plan, auto, edits, historyButton, onOpen
               <IconButton icon={SlidersHorizontal} label={t('planPanel.autoSettings')} />
             </PopoverTrigger>
             <PopoverContent align="end" aria-label={t('planPanel.autoSettings')} className="w-72">
-              <PlanAutoSettings sessionId={sessionId} auto={auto} edits={edits} />
+              <PlanAutoSettings {...{ sessionId, auto, edits, heldNotices }} />
             </PopoverContent>
           </Popover>
         </>

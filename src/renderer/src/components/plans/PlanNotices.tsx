@@ -15,8 +15,9 @@ import {
   IconButton,
 } from '../ui/index.ts'
 import { tellFailure } from '../../store/index.ts'
+import { ContinueButton } from './ContinueButton.tsx'
 import { findWorker, type PlanPlace } from './planCache.ts'
-import { planProgress } from './planRows.ts'
+import { describeStop, findStopReason } from './stopReason.ts'
 import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
 import type { KnownPlan } from './useSessionPlan.ts'
 
@@ -32,21 +33,13 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
   const wasToGoOn = auto.mode === 'auto' || (auto.mode === 'semi' && auto.lastStopReason === 'goal_met')
   // An agent looks for its next task when a turn ends. What became ready later would wait unnoticed.
   const isForgotten = wasToGoOn && heldNotices === 0 && isAtRest(worker) && hasReadyTasks
-  const goOn = (
-    <Button
-      size="sm"
-      variant="secondary"
-      onClick={() => void tellFailure(edits.continueNow(), t('planPanel.autoFailed'))}
-    >
-      {t('planPanel.continueNow')}
-    </Button>
-  )
+  const goOn = <ContinueButton {...{ auto, edits, heldNotices }} size="sm" />
   return (
     <>
       {auto.goal && <Goal auto={auto} edits={edits} goal={auto.goal} />}
       {stopReason && (
         <Notice tone={stopReason === 'goal_met' ? 'calm' : 'waiting'} action={stopReason !== 'goal_met' && goOn}>
-          {t(`planPanel.stopped.${stopReason}`)}
+          {describeStop(stopReason, auto)}
         </Notice>
       )}
       {isForgotten && <RestNotice sessionId={workerId} action={goOn} />}
@@ -72,19 +65,6 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
       )}
     </>
   )
-}
-
-/** Why the agent does not go on by itself, as long as that holds. */
-function findStopReason(
-  { items }: KnownPlan['plan'],
-  { mode, lastStopReason }: KnownPlan['auto'],
-  worker: ReturnType<typeof useSession>,
-): KnownPlan['auto']['lastStopReason'] {
-  if (mode === 'auto') return worker?.state === 'error' ? 'turn_error' : undefined
-  if (mode === 'off') return undefined
-  const { done, total } = planProgress(items)
-  // The person has found more to do since.
-  return lastStopReason === 'goal_met' && done < total ? undefined : lastStopReason
 }
 
 /** Not between two turns of an agent that goes on at once, nor while it waits for other agents. */

@@ -25,6 +25,7 @@ export interface TaskActions {
   workerId: string | undefined
   toggle(id: string): void
   setStatus(id: string, status: PlanStatus): void
+  drop(item: PlanItem): void
   setAgent(id: string, agent: string | null): void
   openDetails(item: PlanItem): void
   openDependencies(item: PlanItem): void

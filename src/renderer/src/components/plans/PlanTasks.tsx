@@ -7,7 +7,7 @@ import { i18n, useTranslation } from '../../i18n/index.ts'
 import { sendMessage } from '../sessions/outbox.ts'
 import { SortingArea, type IsPlace } from '../sorting/index.ts'
 import { EmptyState } from '../ui/index.ts'
-import { tellFailure } from '../../store/index.ts'
+import { pushToast, tellFailure } from '../../store/index.ts'
 import { type CachedPlan, findWorker, type PlanPlace } from './planCache.ts'
 import type { PlanEdits } from './planEdits.ts'
 import { arrangePlan } from './planRows.ts'
@@ -60,6 +60,14 @@ export function PlanTasks({ place, plan, edits }: PlanTasksProps) {
         setSeenIds((seenIds) => new Set(seenIds).add(id))
       },
       setStatus: (id, status) => change(edits.setStatus(id, status)),
+      async drop(item) {
+        const title = t('planPanel.dropped', { title: item.title })
+        const undo = { label: t('common.undo'), run: () => change(edits.restore(item)) }
+        await tellFailure(
+          edits.setStatus(item.id, 'dropped').then(() => pushToast({ title, action: undo })),
+          t('planPanel.notChanged'),
+        )
+      },
       setAgent: (id, agent) => change(edits.setTaskDetails(id, { agent })),
       openDetails: (item) => openDialog(TaskDetailsDialog, { ...place, item }),
       openDependencies: (item) => openDialog(TaskDependenciesDialog, { ...place, item }),

@@ -63,7 +63,7 @@ export function TaskMenu({ item, actions }: { item: PlanItem; actions: TaskActio
         </DropdownMenuSub>
       )}
       <DropdownMenuSeparator />
-      <DropdownMenuItem icon={CircleSlash} onSelect={() => actions.setStatus(id, 'dropped')}>
+      <DropdownMenuItem icon={CircleSlash} onSelect={() => actions.drop(item)}>
         {t('planPanel.drop')}
       </DropdownMenuItem>
     </>

@@ -34,8 +34,13 @@ export function createPlanEdits({ sessionId, projectId, executionSessionId = ses
   const take = async (answer: Promise<PlanSummary>) => planCache.apply(await answer, executionSessionId)
   const update = (id: string, change: Omit<PlanEdit, 'op' | 'id'>) => edit({ op: 'update', id, ...change })
   return {
-    setStatus: (id: string, status: PlanStatus) =>
-      update(id, { status, ...(status === 'done' && { completedAt: Date.now() }) }),
+    setStatus: (id: string, status: PlanStatus) => update(id, { status }),
+    /** Brings a task back that was dropped, as it was. Its status belongs to the agents again unless it was the person's. */
+    restore: ({ id, status, pinnedFields }: PlanItem) =>
+      edit(
+        { op: 'update', id, status },
+        ...(pinnedFields?.includes('status') ? [] : [{ op: 'update' as const, id, unpin: ['status' as const] }]),
+      ),
     addItem: (task: NewTask) => edit({ op: 'add', status: 'pending', type: 'task', ...task }),
     /** What a damaged file holds is kept beside it. */
     startAnew: async () => planCache.apply(await invoke('session:planStartAnew', place), sessionId),

@@ -15,6 +15,7 @@ const en = {
     escalation: 'Retry with a stronger agent',
     softStop: 'Stop after this turn',
     continueNow: 'Continue now',
+    nextTask: 'Do the next task',
     stopped: {
       user_stop: 'You have stopped the agent.',
       max_cycles: 'The agent has reached its limit of turns.',
@@ -65,6 +66,7 @@ const en = {
     markDone: 'Mark done',
     reopen: 'Reopen',
     drop: 'Drop',
+    dropped: '“{{title}}” was dropped',
     send: 'Send to the chat',
     agent: 'Agent',
     details: 'Edit',
@@ -99,6 +101,7 @@ const es: typeof en = {
     escalation: 'Reintentar con un agente mejor',
     softStop: 'Detener tras este turno',
     continueNow: 'Continuar ahora',
+    nextTask: 'Hacer la siguiente tarea',
     stopped: {
       user_stop: 'Has detenido al agente.',
       max_cycles: 'El agente ha llegado a su límite de turnos.',
@@ -149,6 +152,7 @@ const es: typeof en = {
     markDone: 'Marcar como hecha',
     reopen: 'Reabrir',
     drop: 'Descartar',
+    dropped: '«{{title}}» se ha descartado',
     send: 'Enviar al chat',
     agent: 'Agente',
     details: 'Editar',

@@ -1,5 +1,5 @@
 import { ListChecks } from 'lucide-react'
-import { contribute } from '../../contributions/index.ts'
+import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { PlanLink } from './PlanLink.tsx'
 import { setGoal } from './setGoal.ts'
 
@@ -11,6 +11,7 @@ contribute('plans', {
       run: (workbench, id, words) => setGoal(workbench, { id, title: '' }, words),
     },
   },
+  composerLines: [{ order: -1, Line: lazyPiece(async () => (await import('./StoppedPlanLine.tsx')).StoppedPlanLine) }],
   composerLinks: [{ order: 1, Link: PlanLink }],
   tools: {
     planRead: {

@@ -5,6 +5,7 @@ import { Button } from '../ui/index.ts'
 import { noAuto } from './noAuto.ts'
 import { PlanPanel } from './PlanPanel.tsx'
 import { planOf, taskOf } from './plans.fixture.ts'
+import { StoppedPlanLine } from './StoppedPlanLine.tsx'
 import { TaskDefaultsDialog } from './TaskDefaultsDialog.tsx'
 import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
 import { TaskDetailsDialog } from './TaskDetailsDialog.tsx'
@@ -56,6 +57,7 @@ export default {
   examples: {
     'At work': show('plan-at-work'),
     Stopped: show('plan-stopped'),
+    'Above the composer': <StoppedPlanLine sessionId="plan-stopped" />,
     Empty: show('plan-empty'),
     Unreadable: show('plan-damaged'),
     Dialogs: (

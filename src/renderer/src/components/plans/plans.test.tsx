@@ -9,9 +9,11 @@ import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { toastStore } from '../../store/toasts.ts'
+import { ToastHost } from '../ui/index.ts'
 import { noAuto } from './noAuto.ts'
 import { PlanPanel } from './PlanPanel.tsx'
 import { planOf, taskOf } from './plans.fixture.ts'
+import { StoppedPlanLine } from './StoppedPlanLine.tsx'
 
 let sessions = 0
 let sessionId: string
@@ -62,6 +64,8 @@ function PanelInWindow() {
   return (
     <WorkbenchContext value={workbench}>
       <PlanPanel sessionId={sessionId} />
+      <StoppedPlanLine sessionId={sessionId} />
+      <ToastHost />
       {dialog}
     </WorkbenchContext>
   )
@@ -136,11 +140,17 @@ test('a task is marked as done, reopened and dropped, and a refusal is told', as
   await choose(user, 'b', 'Reopen')
   await choose(user, 'a', 'Drop')
   expect(edits).toEqual([
-    [{ op: 'update', id: 'b', status: 'done', completedAt: expect.any(Number) }],
+    [{ op: 'update', id: 'b', status: 'done' }],
     [{ op: 'update', id: 'b', status: 'pending' }],
     [{ op: 'update', id: 'a', status: 'dropped' }],
   ])
   expect(rows()).toEqual(['b'])
+  await user.click(screen.getByRole('button', { name: 'Undo' }))
+  expect(rows()).toEqual(['a', 'b'])
+  expect(edits.at(-1)).toEqual([
+    { op: 'update', id: 'a', status: 'pending' },
+    { op: 'update', id: 'a', unpin: ['status'] },
+  ])
   bridge.answer({
     'session:planUserEdit'() {
       throw new Error('Somebody else works on it.')
@@ -333,6 +343,17 @@ test.each([
   const user = await open(taskOf('a', { status: 'done' }), taskOf('b'))
   await screen.findByText(notice)
   expect(screen.queryByText('The goal is reached.')).toBeNull()
-  await user.click(screen.getByRole('button', { name: 'Continue now' }))
+  await user.click(screen.getByRole('button', { name: /^(Continue now|Do the next task)$/ }))
   expect(told).toEqual([sessionId])
+})
+
+test('a plan that has stopped says why, in the conversation as well, and its button what it does', async () => {
+  const detail = localizedError('It is blind.', 'planRefusal.blindModel', { title: 'Paint', files: '#1', modelId: 'm' })
+  const auto = { ...noAuto, mode: 'semi', lastStopReason: 'turn_error', lastStopDetail: detail.message } as const
+  bridge.answer({ 'session:planGet': () => ({ ...planOf(sessionId, revision, items), auto }) })
+  await open(taskOf('a'))
+  expect(screen.getAllByText(/^The agent has stopped after a failure\..*Paint/)).toHaveLength(2)
+  expect(screen.getAllByRole('button', { name: 'Do the next task' })).toHaveLength(2)
+  await change([taskOf('a', { status: 'done' })])
+  expect(screen.queryByText(/has stopped/)).toBeNull()
 })

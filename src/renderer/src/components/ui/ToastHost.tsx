@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/store.ts'
 import { dismissToast, toastStore, type Toast } from '../../store/toasts.ts'
-import { IconButton } from './Button.tsx'
+import { Button, IconButton } from './Button.tsx'
 import { cn } from './cn.ts'
 
 const maxVisible = 4
@@ -31,7 +31,7 @@ export function ToastHost() {
 
 function ToastCard({ toast }: { toast: Toast }) {
   const { t } = useTranslation()
-  const { id, title, description, durationMs = 6000 } = toast
+  const { id, title, description, action, durationMs = 6000 } = toast
   const [isHeld, setHeld] = useState(false)
   useEffect(() => {
     if (isHeld) return undefined
@@ -59,6 +59,19 @@ function ToastCard({ toast }: { toast: Toast }) {
           </span>
         )}
       </span>
+      {action && (
+        <Button
+          size="sm"
+          variant="secondary"
+          onClick={() => {
+            dismissToast(id)
+            action.run()
+          }}
+          className="touch-target"
+        >
+          {action.label}
+        </Button>
+      )}
       <IconButton
         icon={X}
         size="sm"

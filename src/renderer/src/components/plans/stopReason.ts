@@ -1,0 +1,27 @@
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { i18n } from '../../i18n/index.ts'
+import { translateRefusal } from '../../ipc/index.ts'
+import { planProgress } from './planRows.ts'
+import type { KnownPlan } from './useSessionPlan.ts'
+
+type StopReason = NonNullable<KnownPlan['auto']['lastStopReason']>
+
+/** Why the agent does not go on by itself, as long as that holds. */
+export function findStopReason(
+  { items }: KnownPlan['plan'],
+  { mode, goal, lastStopReason }: KnownPlan['auto'],
+  worker: SessionSummary | undefined,
+): StopReason | undefined {
+  if (mode === 'auto') return worker?.state === 'error' ? 'turn_error' : undefined
+  if (mode === 'off') return undefined
+  const { done, total } = planProgress(items)
+  // The person has found more to do since, or has done the rest.
+  if (lastStopReason === 'goal_met') return done < total ? undefined : lastStopReason
+  return done === total && !goal ? undefined : lastStopReason
+}
+
+export function describeStop(reason: StopReason, { lastStopDetail }: KnownPlan['auto']): string {
+  const sentence = i18n.t(`planPanel.stopped.${reason}`)
+  if (lastStopDetail === undefined) return sentence
+  return `${sentence} ${translateRefusal(lastStopDetail)?.message ?? lastStopDetail}`
+}
