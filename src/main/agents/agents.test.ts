@@ -329,9 +329,11 @@ test('nothing is left of the agents of a deleted session', async () => {
   await ask(world, sessionId, 'go')
   const listFiles = () => readdirSync(join(dataDir, 'sessions'), { recursive: true })
   expect(String(listFiles())).toContain('__')
+  const tasks = join(dataDir, 'tasks.json')
+  await expect.poll(() => existsSync(tasks)).toBe(true)
   await invoke('session:delete', { sessionId })
   expect(listFiles()).toEqual([])
-  expect(readFileSync(join(dataDir, 'tasks.json'), 'utf8')).toBe('[]')
+  expect(readFileSync(tasks, 'utf8')).toBe('[]')
 })
 
 test('a session shows that agents work in the background, and takes them and their copies along', async () => {

@@ -242,18 +242,19 @@ test('an agent that a person has stopped ends its turn, and goes on once when th
   expect(asked()).toHaveLength(4)
 })
 
-test.each<[string, AnswerPart, PlanEdit['status'], string]>([
-  ['in the middle of a command', { call: 'run_commands', input: { commands: [untilGo] } }, 'pending', 'running'],
+test.each<[string, AnswerPart, PlanEdit['status'], string, number]>([
+  ['in the middle of a command', { call: 'run_commands', input: { commands: [untilGo] } }, 'pending', 'running', 1],
   [
     'at rest, with a job',
     { call: 'background_job', input: { name: 'Build', command: untilGo, completionMode: 'auto' } },
     'blocked',
     'idle',
+    2,
   ],
-  ['beside an agent', { call: 'spawn_agent', input: { task: 'part', background: true } }, 'pending', 'idle'],
+  ['beside an agent', { call: 'spawn_agent', input: { task: 'part', background: true } }, 'pending', 'idle', 3],
 ])(
   'a plan that is stopped %s stays so until its person writes, also after a restart',
-  async (_, work, status, state) => {
+  async (_, work, status, state, requests) => {
     const { create, invoke, server, project, asked, restart, readTexts } = await openAgentWorld()
     server.play({
       part: [[{ call: 'run_commands', input: { commands: [untilGo] } }]],
@@ -268,6 +269,7 @@ test.each<[string, AnswerPart, PlanEdit['status'], string]>([
     await invoke('session:send', { sessionId, text: 'begin' })
     await expect.poll(readState).toBe('running')
     await expect.poll(readState).toBe(state)
+    await expect.poll(() => asked().length).toBe(requests)
     await invoke('session:stop', { sessionId })
     const stopped = {
       auto: { mode: 'off', stopping: false, lastStopReason: 'user_stop' },
@@ -275,12 +277,11 @@ test.each<[string, AnswerPart, PlanEdit['status'], string]>([
     }
     await expect.poll(() => invoke('session:planGet', { sessionId })).toMatchObject(stopped)
     writeFileSync(join(project, 'go'), '')
-    const count = asked().length
     await restart()
     await invoke('session:send', { sessionId, text: 'hello' })
     await expect.poll(() => readTexts(sessionId)).toContain('Hello.')
     await expect.poll(readState).toBe('idle')
-    expect(asked()).toHaveLength(count + 1)
+    expect(asked()).toHaveLength(requests + 1)
   },
 )
 
