@@ -6,6 +6,7 @@ import type { Logger } from '../platform/index.ts'
 import type { DeletionTarget } from './deletionJournal.ts'
 import { deleteSessionsFromDisk } from './sessionFolders.ts'
 import type { SessionModule, SessionRemoval } from './sessionModule.ts'
+import type { SessionRecord } from './sessionRecord.ts'
 import { closeForAll } from './turnParticipants.ts'
 import type { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
@@ -50,7 +51,7 @@ export class SessionCleanup {
     // What may still write would only bring the files back.
     if (failures.length > 0) return { deleted, failures }
     for (const removal of this.#removalsOf(target)) {
-      const targets = removal.listTargets ? (target.targets?.[removal.name] ?? []) : [target.sessionId]
+      const targets = listTargets(removal, target)
       if (targets.length === 0) continue
       try {
         await removal.remove(targets)
@@ -119,6 +120,15 @@ export class SessionCleanup {
     const folder = join(this.#sessionsDir, sessionId)
     if (existsSync(folder)) throw new Error(`Session files still exist after cleanup: ${folder}`)
   }
+}
+
+function listTargets({ name, listTargets }: SessionRemoval, target: DeletionTarget): readonly string[] {
+  const { sessionId: id, targets, removeWorktree, worktreePath, ...record } = target
+  if (!listTargets) return [id]
+  if (targets) return targets[name] ?? []
+  // An older version has begun the deletion. It has noted most of the record instead, and which copy is to stay.
+  const left = { ...record, id, worktreePath: removeWorktree ? worktreePath : undefined }
+  return listTargets(left as unknown as SessionRecord, { removeWorktree })
 }
 
 /** The journal stays, for a version that can remove it. */

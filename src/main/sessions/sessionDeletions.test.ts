@@ -28,7 +28,7 @@ const log: Logger = {
 }
 
 /** One run of the application on the data directory. Earlier runs count as dead. */
-function startApplication(run = 'first') {
+function startApplication(run = 'first', others: readonly SessionModule[] = []) {
   const steps: string[] = []
   const broken = new Set<string>()
   const step = async (name: string) => {
@@ -57,6 +57,7 @@ function startApplication(run = 'first') {
         },
       },
     },
+    ...others,
   ]
   const access = new SessionAccess({ dataDir, store, engines, modules, sessionSurfaceRegistration: surfaces, log })
   const deletions = new SessionDeletions({
@@ -205,6 +206,38 @@ describe('Deleting a session', () => {
     expect(await access.write('alpha', () => 'written')).toBe('written')
     expect(filesOf('alpha')).not.toContain(join('session-deletions', 'alpha.json'))
     expect((await deletions.deleteSession('alpha')).failures).toEqual([])
+  })
+
+  test('that an older version has begun is finished, and leaves the copy that was to stay', async () => {
+    const removed: (readonly string[])[] = []
+    const copies: SessionModule = {
+      removal: {
+        name: 'worktree',
+        listTargets: ({ id, worktreePath = 'none' }) => [id, worktreePath],
+        remove: (targets) => void removed.push(targets),
+      },
+    }
+    const { create, store, deletions } = startApplication('first', [copies])
+    const target = { role: 'chat', projectPath: '/p', workspaceRoot: '/w', worktreePath: '/w' }
+    for (const [sessionId, removeWorktree] of [
+      ['alpha', true],
+      ['beta', false],
+      ['gamma', false],
+    ] as const) {
+      create(sessionId)
+      store.remove(sessionId)
+      const left = { ...target, sessionId, removeWorktree }
+      // Only the journal of its project tells of the last one.
+      if (sessionId === 'gamma') await deletions.deleteSession(sessionId, false, left)
+      else writeSessionDeletionJournal(dataDir, { version: 1, phase: 'committed', target: left })
+    }
+    await deletions.recoverPendingSessionDeletions()
+    expect(removed).toEqual([
+      ['gamma', 'none'],
+      ['alpha', '/w'],
+      ['beta', 'none'],
+    ])
+    for (const sessionId of ['alpha', 'beta', 'gamma']) expect(filesOf(sessionId)).toEqual([marker(sessionId)])
   })
 
   test('never begins from a journal that another kind of session has left', async () => {

@@ -41,13 +41,15 @@ export class SessionDeletions {
 
   /**
    * The session is gone when this resolves, also with failures: they say what is left to be removed, by a repeated call
-   * or at the next start. An unknown session has been deleted already.
+   * or at the next start. An unknown session has been deleted already, unless the caller knows that something is left of it.
    */
-  deleteSession(sessionId: string, removeWorktree = false): Promise<SessionDeletionReport> {
+  deleteSession(sessionId: string, removeWorktree = false, left?: DeletionTarget): Promise<SessionDeletionReport> {
     return this.#needs.access.remove(sessionId, async (runStep) => {
       const begun = await this.#readCommitted(sessionId, runStep)
       if (begun) return this.#finish(begun, runStep)
-      const committed = await runStep(() => this.#commit(sessionId, removeWorktree))
+      const committed = await runStep(
+        () => this.#commit(sessionId, removeWorktree) ?? (left && this.#markCommitted(left)),
+      )
       if (!committed) return { sessionId, deleted: [], failures: [] }
       const report = await this.#finish(committed, runStep)
       return { ...report, deleted: ['session_record', ...report.deleted] }

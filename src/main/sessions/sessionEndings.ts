@@ -65,9 +65,11 @@ export class SessionEndings {
   }
 
   /** The session is gone when this resolves. The report says what is left to be removed. */
-  async deleteSession(sessionId: string, removeWorktree?: boolean): Promise<SessionDeletionReport> {
+  async deleteSession(
+    ...[sessionId, ...details]: Parameters<SessionDeletions['deleteSession']>
+  ): Promise<SessionDeletionReport> {
     const { deletions, engine, engines, turns, subjectTools, turnRest } = this.#needs
-    const report = await deletions.deleteSession(sessionId, removeWorktree).catch(async (error: unknown) => {
+    const report = await deletions.deleteSession(sessionId, ...details).catch(async (error: unknown) => {
       // Nobody has followed the engine meanwhile: the session would seem to work for ever, at no cost.
       if (!engine.engine.hasTurn(sessionId) && turns.end(sessionId)) await turnRest.recordCut(sessionId)
       throw error

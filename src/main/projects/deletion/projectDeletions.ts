@@ -164,10 +164,13 @@ export class ProjectDeletions {
         this.#needs.log.error({ err: error, projectId, resource }, 'A deleted project could not be cleaned up')
       }
     }
-    for (const { sessionId, cleanupCompleted } of registered) {
+    for (const { cleanupCompleted, ...target } of registered) {
       if (cleanupCompleted) continue
+      const { sessionId, role } = target
+      // The record of a session may be gone, but not its files. The journals of sessions know no boards.
+      const left = { ...target, role: role === 'flowboard' ? 'chat' : role, removeWorktree: false }
       await attempt(sessionId, async () => {
-        const { failures } = await sessions.endings.deleteSession(sessionId)
+        const { failures } = await sessions.endings.deleteSession(sessionId, false, left)
         if (failures.length > 0)
           throw new AggregateError(
             failures.map(({ error }) => error),
