@@ -1,7 +1,6 @@
 import { X } from 'lucide-react'
-import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { useConfigValue } from '../../store/index.ts'
+import { useConfigValue, useDraft } from '../../store/index.ts'
 import { cn, Field, IconButton, Input } from '../ui/index.ts'
 import { useFocusBeside } from './useFocusBeside.ts'
 
@@ -19,13 +18,13 @@ const none: string[] = []
 export function CommandPatternList({ configKey, title, hint, danger = false }: CommandPatternListProps) {
   const { t } = useTranslation()
   const [rules, setRules] = useConfigValue(configKey, none)
-  const [text, setText] = useState('')
+  const { value: text, write, end } = useDraft(configKey, '')
   const leave = useFocusBeside()
   const add = () => {
     const rule = text.trim()
     if (!rule || rules.includes(rule)) return
     setRules((stored) => [...stored, rule])
-    setText('')
+    end()
   }
   return (
     <form
@@ -35,11 +34,7 @@ export function CommandPatternList({ configKey, title, hint, danger = false }: C
       }}
     >
       <Field label={title} hint={hint}>
-        <Input
-          placeholder={t('permissions.addCommand')}
-          value={text}
-          onChange={({ target }) => setText(target.value)}
-        />
+        <Input placeholder={t('permissions.addCommand')} value={text} onChange={({ target }) => write(target.value)} />
       </Field>
       {rules.length > 0 && (
         <ul aria-label={title} className="mt-2">

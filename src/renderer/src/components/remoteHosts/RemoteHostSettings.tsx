@@ -3,7 +3,7 @@ import { Plus, Trash2 } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { SharedReading, tellFailure, useStore } from '../../store/index.ts'
+import { SharedReading, tellFailure, useDraft, useStore } from '../../store/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import {
   Button,
@@ -23,7 +23,8 @@ const reading = new SharedReading<readonly RemoteHost[]>({ read: () => invoke('r
 export function RemoteHostSettings() {
   const { t } = useTranslation()
   const { value: hosts = [], error } = useStore(reading)
-  const [isAdding, setAdding] = useState(false)
+  const { value: written } = useNewHostDraft()
+  const [isAdding, setAdding] = useState(written !== empty)
   const [removed, setRemoved] = useState<RemoteHost>()
   return (
     <SectionCard title={t('remoteHosts.title')}>
@@ -89,21 +90,26 @@ function HostRow({ host, onRemove }: { host: RemoteHost; onRemove(): void }) {
 }
 
 const empty = { name: '', host: '', remoteCwd: '' }
+const useNewHostDraft = () => useDraft('new remote host', empty)
 
 function NewHost({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
-  const [fields, setFields] = useState(empty)
+  const { value: fields, write, end } = useNewHostDraft()
+  const close = () => {
+    end()
+    onClose()
+  }
   const test = useHostTest()
   const { isBusy, attempt } = useAttempt()
   const host = fields.host.trim()
-  const set = (change: Partial<typeof empty>) => setFields({ ...fields, ...change })
+  const set = (change: Partial<typeof empty>) => write({ ...fields, ...change })
   const add = async (event: FormEvent) => {
     event.preventDefault()
     const remoteCwd = fields.remoteCwd.trim()
     const saved = { id: String(Date.now()), name: fields.name.trim(), host, ...(remoteCwd && { remoteCwd }) }
     const save = async () => {
       await publish(invoke('remoteHost:save', saved))
-      onClose()
+      close()
     }
     await attempt(() => tellFailure(save(), t('remoteHosts.failed')))
   }
@@ -149,7 +155,7 @@ function NewHost({ onClose }: { onClose(): void }) {
         >
           {test.isRunning ? t('remoteHosts.testing') : t('remoteHosts.test')}
         </Button>
-        <Button variant="ghost" size="sm" onClick={onClose}>
+        <Button variant="ghost" size="sm" onClick={close}>
           {t('common.cancel')}
         </Button>
         <TestResult result={test.result} />

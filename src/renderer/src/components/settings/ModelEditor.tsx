@@ -13,6 +13,7 @@ import {
 } from './modelFields.ts'
 import { ModelPricingEditor } from './ModelPricingEditor.tsx'
 import type { ProviderModels } from './providerModels.ts'
+import { useModelDraft } from './useModelDraft.ts'
 
 interface ModelEditorProps {
   models: ProviderModels
@@ -31,11 +32,15 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
       .join(', ')
   // There are no rows without it.
   const [cache] = useState(() => models.getState().cache!)
-  const [stored] = useState(() => readModelFields(cache, id))
-  const [fields, setFields] = useState(stored)
+  const [known] = useState(() => readModelFields(cache, id))
+  const { stored, fields, write, end } = useModelDraft({ providerId: models.providerId, id }, known)
   const [invalid, setInvalid] = useState<'contextWindow' | 'maxSubagents'>()
-  const change = (next: Partial<ModelFields>) => setFields({ ...fields, ...next })
+  const change = (next: Partial<ModelFields>) => write({ ...fields, ...next })
   const context = own(cache.contexts, id)
+  const close = () => {
+    end()
+    onClose()
+  }
 
   const save = async (event: SubmitEvent) => {
     event.preventDefault()
@@ -64,7 +69,7 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
       (!isChanged('maxSubagents') || (await models.change('provider:setModelMaxSubagents', id, { maxSubagents }))) &&
       (!isChanged('pricing', 'hours') ||
         (await models.change('provider:setModelPricing', id, { declaration: toPricingDeclaration(fields) })))
-    if (isStored) onClose()
+    if (isStored) close()
   }
 
   const inputOf = (name: 'alias' | 'contextWindow' | 'maxSubagents') => ({
@@ -77,7 +82,7 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
       noValidate
       onSubmit={save}
       onKeyDown={(event) => {
-        if (event.key === 'Escape') onClose()
+        if (event.key === 'Escape') close()
       }}
       className="grid items-start gap-x-3 gap-y-4 py-3 pl-1.5 @md:grid-cols-2"
     >
@@ -142,7 +147,7 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
         <Button type="submit" size="sm">
           {t('common.save')}
         </Button>
-        <Button variant="ghost" size="sm" onClick={onClose}>
+        <Button variant="ghost" size="sm" onClick={close}>
           {t('common.cancel')}
         </Button>
       </div>

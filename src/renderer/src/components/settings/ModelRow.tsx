@@ -13,6 +13,8 @@ interface ModelRowProps {
   reportedName?: string
   isHidden: boolean
   price?: string
+  /** The person has left it with something that is not saved. */
+  isUnsaved: boolean
   /** ISO time. Set while the model costs more than at other hours. */
   peakUntil?: string
 }
@@ -25,10 +27,11 @@ export const ModelRow = memo(function ModelRow({
   reportedName,
   isHidden,
   price,
+  isUnsaved,
   peakUntil,
 }: ModelRowProps) {
   const { t } = useTranslation()
-  const [isOpen, setOpen] = useState(false)
+  const [isOpen, setOpen] = useState(isUnsaved)
   const row = useRef<HTMLButtonElement>(null)
   const name = alias ?? reportedName ?? id
   return (

@@ -9,6 +9,7 @@ import { IconButton, InlineError, SearchInput, Skeleton } from '../ui/index.ts'
 import { own } from './modelFields.ts'
 import { ModelRow } from './ModelRow.tsx'
 import { ProviderModels } from './providerModels.ts'
+import { useLastEditedModel } from './useModelDraft.ts'
 
 /** Which of a provider's models the pickers offer, under which names, and what each costs. */
 export function ProviderModelList({ providerId }: { providerId: string }) {
@@ -56,6 +57,7 @@ export function ProviderModelList({ providerId }: { providerId: string }) {
 const ModelRows = memo(function ModelRows({ models, search }: { models: ProviderModels; search: string }) {
   const { t } = useTranslation()
   const { cache, hidden } = useStore(models)
+  const { value: edited } = useLastEditedModel()
   if (!cache) return null
   const { aliases, displayNames, pricing } = cache
   const matches = cache.models.filter((id) => matchesSearch(search, id, own(aliases, id), own(displayNames, id)))
@@ -74,6 +76,7 @@ const ModelRows = memo(function ModelRows({ models, search }: { models: Provider
           reportedName={own(displayNames, id)}
           isHidden={hidden.has(id)}
           price={formatModelPrice(own(pricing, id)?.effective)}
+          isUnsaved={edited?.id === id && edited.providerId === models.providerId}
           peakUntil={own(pricing, id)?.peak && own(pricing, id)?.changesAt}
         />
       ))}

@@ -6,6 +6,7 @@ import { SubPage } from '../ui/SubPage.tsx'
 import { ProviderList } from './ProviderList.tsx'
 import { ProviderPage } from './ProviderPage.tsx'
 import { ProviderPicker } from './ProviderPicker.tsx'
+import { useLastEditedModel } from './useModelDraft.ts'
 import { useUnsavedProvider } from './useProviderDraft.ts'
 import { useProviders, useProvidersError } from './useProviders.ts'
 import { useRefreshNotes } from './useRefreshNotes.ts'
@@ -27,7 +28,10 @@ export function ProvidersSection({ item }: { item?: string }) {
   const { providers, loaded, catalog, refresh } = useProviders()
   const error = useProvidersError()
   const refreshNotes = useRefreshNotes()
-  const opened = providers.find(({ id }) => id === item)
+  const { value: editedModel } = useLastEditedModel()
+  // The page stays when that is saved.
+  const [leftId] = useState(editedModel?.providerId)
+  const opened = providers.find(({ id }) => id === (item ?? leftId))
   const view = chosen ?? (opened ? { kind: 'provider', provider: opened } : { kind: 'list' })
   const openNew = (entry: ProviderCatalogEntry) => setView({ kind: 'provider', entry })
 

@@ -24,7 +24,7 @@ interface ProviderModelsState {
 
 /** What is known of a provider's models, and how a person corrects it. Each change is stored at once. */
 export class ProviderModels {
-  readonly #id: string
+  readonly providerId: string
   readonly #reading: SharedReading<ProviderModelCache>
   readonly #state = new Store<ProviderModelsState>({ hidden: new Set(), error: null }, () =>
     this.#reading.subscribe(this.#update),
@@ -35,7 +35,7 @@ export class ProviderModels {
   #failure: string | null = null
 
   constructor(id: string) {
-    this.#id = id
+    this.providerId = id
     this.#reading = new SharedReading({
       read: () => invoke('provider:cachedModels', { id }),
       follow: (onChange) =>
@@ -49,7 +49,7 @@ export class ProviderModels {
     const others = [...this.getState().hidden].filter((other) => other !== modelId)
     const hidden = isHidden ? [...others, modelId] : others
     this.#wantedHidden = hidden
-    await this.#store(() => invoke('provider:setHiddenModels', { id: this.#id, hidden }))
+    await this.#store(() => invoke('provider:setHiddenModels', { id: this.providerId, hidden }))
     // A later change is on its way and stays on screen.
     if (this.#wantedHidden === hidden) this.#wantedHidden = undefined
     this.#update()
@@ -62,13 +62,13 @@ export class ProviderModels {
     value: Omit<ChannelRequest<Channel>, 'id' | 'modelId'>,
   ): Promise<boolean> {
     return this.#store(() =>
-      invoke<ModelChannel>(channel, { id: this.#id, modelId, ...value } as ChannelRequest<Channel>),
+      invoke<ModelChannel>(channel, { id: this.providerId, modelId, ...value } as ChannelRequest<Channel>),
     )
   }
 
   /** The models that it brings are announced by an event. */
   async refresh(): Promise<void> {
-    await this.#run(() => invoke('provider:refreshModels', { id: this.#id }))
+    await this.#run(() => invoke('provider:refreshModels', { id: this.providerId }))
   }
 
   #store(change: () => Promise<ProviderModelCache>): Promise<boolean> {

@@ -113,6 +113,31 @@ test('what is typed about a provider is still there after a look at another sect
   expect(screen.getByLabelText('API key')).toHaveProperty('value', '')
 })
 
+test('what is typed about a model is still there after a look at another section', async () => {
+  const server = await serve({ '/v1/models': { data: [{ id: 'large' }, { id: 'small' }] } })
+  const providers = startProviderService()
+  const { id } = await providers.upsertProvider({ type: 'openai-compatible', name: 'Mine', baseUrl: server.url })
+  await providers.updateRecord(id, () => ({ models: ['large', 'small'] }))
+  const user = userEvent.setup()
+  const { rerender } = render(showSection('providers', id))
+  await user.click(await screen.findByRole('button', { name: /^small/ }))
+  await user.type(screen.getByLabelText('Name in the model picker'), 'Quick')
+  rerender(showSection('general'))
+  await providers.updateRecord(id, () => ({ manualModelContextWindows: { small: 9000 } }))
+  rerender(showSection('providers'))
+  expect(await screen.findByLabelText('Name in the model picker')).toHaveProperty('value', 'Quick')
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await screen.findByRole('button', { name: /^Quick/ })
+  // What nobody has touched here keeps what was said elsewhere.
+  expect(providers.requireRecord(id)).toMatchObject({
+    modelAliases: { small: 'Quick' },
+    manualModelContextWindows: { small: 9000 },
+  })
+  rerender(showSection('general'))
+  rerender(showSection('providers'))
+  expect(await screen.findByRole('button', { name: /^Mine/ })).toBeTruthy()
+})
+
 test('a refused key is told at its field, and the next one takes its place', async () => {
   const server = await serve({ '/v1/models': 401 })
   const providers = startProviderService()
