@@ -1,5 +1,5 @@
 import type { MemoryListing, MemoryProposalSummary, ProjectMemoryEntry } from '@loomdesk/ipc/areas/memory'
-import { render, screen, waitFor } from '@testing-library/react'
+import { render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
@@ -97,6 +97,36 @@ test('what an agent has saved shows its sentence, and the text behind it when th
   await user.type(sentence, ' the shop')
   await user.click(screen.getByRole('button', { name: 'Save' }))
   await screen.findByRole('button', { name: /Ana leads the shop/ })
+})
+
+test('what an agent has written meanwhile is shown before the text of the person takes its place', async () => {
+  let text = 'Ana.'
+  const writes: object[] = []
+  bridge.answer({
+    'memory:read': () => ({ description: 'Ana leads', text }),
+    'memory:write': (input) => {
+      writes.push(input)
+      if (input.seen?.text !== text) throw new Error('Changed ⟦i18n:memoryRefusal.changed⟧')
+    },
+  })
+  const user = await show()
+  await user.click(screen.getByRole('button', { name: /Ana leads/ }))
+  await user.type(await screen.findByDisplayValue('Ana.'), ' Ben.')
+  text = 'Ana. She is on leave.'
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await screen.findByText(/She is on leave/)
+  expect(screen.getByDisplayValue('Ana. Ben.')).toBeTruthy()
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await waitFor(() => expect(screen.queryByDisplayValue('Ana. Ben.')).toBeNull())
+  expect(writes.at(-1)).toMatchObject({ text: 'Ana. Ben.', seen: { text } })
+})
+
+test('a model that looks for memories and has gone is still named', async () => {
+  const model = { providerId: 'gone', modelId: 'small' }
+  config['memory.runtime'] = { ...(config['memory.runtime'] as object), model }
+  await show()
+  const field = await screen.findByRole('combobox', { name: 'Model that looks for them' })
+  await waitFor(() => expect(within(field).getByRole('option', { selected: true }).textContent).toMatch(/no longer/))
 })
 
 test('what an agent proposes is kept after a yes, and what looks like a secret after a second one', async () => {

@@ -1,8 +1,8 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
-import type { MemoryPlace } from '@loomdesk/ipc/areas/memory'
+import type { MemoryPlace, MemoryText } from '@loomdesk/ipc/areas/memory'
 import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { invoke } from '../../ipc/index.ts'
+import { invoke, Refusal } from '../../ipc/index.ts'
 import { useDraft } from '../../store/index.ts'
 import { Field, InlineError, Input, Skeleton, takeFocus, Textarea } from '../ui/index.ts'
 import { MemoryForm } from './MemoryForm.tsx'
@@ -15,41 +15,45 @@ interface MemoryFileEditorProps {
   onChange(): Promise<void>
 }
 
-interface Draft {
-  /** Files that agents keep by subject have none. */
-  description?: string
-  text: string
+interface Draft extends MemoryText {
+  /** What the file said when the person began. */
+  began: MemoryText
 }
 
 /** What an agent has saved: the sentence by which it is found, and the text behind it. */
 export function MemoryFileEditor({ place, fileName, onClose, onChange }: MemoryFileEditorProps) {
   const { t } = useTranslation()
-  const [saved, setSaved] = useState<Draft>()
-  // An agent may write it anew, and a draft of the old text would undo that.
+  const [saved, setSaved] = useState<MemoryText>()
   const {
     value: draft,
     write,
     end,
-  } = useDraft(`memory ${keyOfPlace(place)} ${fileName} ${JSON.stringify(saved)}`, saved)
+  } = useDraft<Draft | undefined>(`memory ${keyOfPlace(place)} ${fileName}`, saved && { ...saved, began: saved })
   const [error, setError] = useState<string>()
   useEffect(() => {
     invoke('memory:read', { ...place, fileName }).then(setSaved, (failure: unknown) => setError(formatError(failure)))
   }, [place, fileName])
   if (error !== undefined) return <InlineError>{error}</InlineError>
-  if (!draft) return <Skeleton className="h-24" />
+  if (!draft || !saved) return <Skeleton className="h-24" />
 
-  const change = async (work: Promise<unknown>) => {
-    await work
+  // Files that agents keep by subject have no sentence.
+  const { description, text, began } = draft
+  const save = async () => {
+    try {
+      await invoke('memory:write', { ...place, fileName, description, text, seen: saved })
+    } catch (failure) {
+      const isChanged = failure instanceof Refusal && failure.code === 'memoryRefusal.changed'
+      if (isChanged) setSaved(await invoke('memory:read', { ...place, fileName }))
+      throw failure
+    }
     await onChange()
   }
-  const { description, text } = draft
+  const remove = async () => {
+    await invoke('memory:delete', { ...place, fileName })
+    await onChange()
+  }
   return (
-    <MemoryForm
-      onSave={() => change(invoke('memory:write', { ...place, fileName, ...draft }))}
-      onDelete={() => change(invoke('memory:delete', { ...place, fileName }))}
-      onEnd={end}
-      onClose={onClose}
-    >
+    <MemoryForm onSave={save} onDelete={remove} onEnd={end} onClose={onClose}>
       {description !== undefined && (
         <Field label={t('memory.description')} hint={t('memory.descriptionHint')}>
           <Input
@@ -68,6 +72,14 @@ export function MemoryFileEditor({ place, fileName, onClose, onChange }: MemoryF
         value={text}
         onChange={(event) => write({ ...draft, text: event.target.value })}
       />
+      {JSON.stringify(began) !== JSON.stringify(saved) && (
+        <div aria-live="polite">
+          <p className="text-warning">{t('memory.changed')}</p>
+          <p className="mt-1 max-h-48 overflow-auto border-l-2 border-border-strong pl-3 whitespace-pre-wrap">
+            {[saved.description, saved.text].filter(Boolean).join('\n\n')}
+          </p>
+        </div>
+      )}
     </MemoryForm>
   )
 }

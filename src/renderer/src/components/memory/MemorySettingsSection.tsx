@@ -91,7 +91,8 @@ function RecallFields({ settings, onChange }: RecallFieldsProps) {
 
 function RecallModel({ settings: { model }, onChange }: RecallFieldsProps) {
   const { t } = useTranslation()
-  const { options } = useModelOptions()
+  const { options, isGone } = useModelOptions()
+  const isListed = !model || options.some((option) => idOf(option) === idOf(model))
   return (
     <SettingRow label={t('memory.model')} hint={t('memory.modelHint')}>
       <Select
@@ -104,6 +105,14 @@ function RecallModel({ settings: { model }, onChange }: RecallFieldsProps) {
               value: idOf(option),
               label: `${nameProvider(option.providerName)} · ${option.label}`,
             })),
+          ...(isListed
+            ? []
+            : [
+                {
+                  value: idOf(model),
+                  label: isGone(model) ? t('composer.goneModel', { model: model.modelId }) : model.modelId,
+                },
+              ]),
         ]}
         value={model ? idOf(model) : ''}
         onChange={({ target }) => {

@@ -44,7 +44,7 @@ export default {
     ],
     'teamMemory:overview': {
       directory: `/home/ana/projects/notes-app/.tarvo/team-memory/`,
-      people: ['ana-diaz', 'ben'],
+      people: ['Ana Díaz', 'Ben'],
       topics: ['prices'],
       active: 3,
       superseded: 1,

@@ -7,7 +7,7 @@ const en = {
       'A model picks those that have to do with it. Each message waits for that, and the request costs a little.',
     model: 'Model that looks for them',
     modelHint: 'A small and fast one is enough.',
-    modelAutomatic: 'Chosen by LoomDesk',
+    modelAutomatic: 'Same as the auxiliary agent',
     maxMemories: 'At most, for one message',
     time: 'Longest wait, in seconds',
     timeHint: 'After that, the message goes without them.',
@@ -61,6 +61,7 @@ const en = {
     description: 'In one sentence',
     descriptionHint: 'By this, agents know whether they need the rest.',
     text: 'Text of {{file}}',
+    changed: 'An agent has changed it since you began. It says now:',
     delete: 'Delete',
     indexTruncated: 'The list of memories has become too long for agents to read whole. Delete what is out of date.',
     oversized: 'Too long to go with a message by themselves: {{files}}',
@@ -83,6 +84,7 @@ const en = {
     shared: 'This looks like a secret. What the team remembers goes into the repository, so it is not saved.',
     'explicit-confirmation-required': 'This looks like a secret. “Remember” once more keeps it all the same.',
     'not-pending': 'This has been decided already.',
+    changed: 'An agent has just changed this memory. “Save” once more puts your text in its place.',
   },
 }
 
@@ -94,7 +96,7 @@ const es: typeof en = {
     recallHint: 'Un modelo elige los que vienen al caso. Cada mensaje espera por ello, y la petición cuesta un poco.',
     model: 'Modelo que los busca',
     modelHint: 'Basta con uno pequeño y rápido.',
-    modelAutomatic: 'El que elija LoomDesk',
+    modelAutomatic: 'El mismo que el agente auxiliar',
     maxMemories: 'Como máximo, por mensaje',
     time: 'Espera máxima, en segundos',
     timeHint: 'Pasado ese tiempo, el mensaje sale sin ellos.',
@@ -154,6 +156,7 @@ const es: typeof en = {
     description: 'En una frase',
     descriptionHint: 'Por ella saben los agentes si necesitan el resto.',
     text: 'Texto de {{file}}',
+    changed: 'Un agente lo ha cambiado desde que empezaste. Ahora dice:',
     delete: 'Eliminar',
     indexTruncated:
       'La lista de recuerdos es ya demasiado larga para que los agentes la lean entera. Borra lo que esté anticuado.',
@@ -177,6 +180,7 @@ const es: typeof en = {
     shared: 'Esto parece un secreto. Lo que recuerda el equipo va al repositorio, así que no se guarda.',
     'explicit-confirmation-required': 'Esto parece un secreto. Con «Recordar» otra vez se guarda de todos modos.',
     'not-pending': 'Esto ya está decidido.',
+    changed: 'Un agente acaba de cambiar este recuerdo. Con «Guardar» otra vez, tu texto ocupa su lugar.',
   },
 }
 

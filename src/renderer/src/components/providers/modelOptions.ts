@@ -12,7 +12,14 @@ const none: readonly ModelOption[] = []
 /** All models that a session can use. Hidden ones are marked. */
 export function useModelOptions() {
   const { value, error } = useStore(reading)
-  return { options: value ?? none, loading: value === undefined && error === null, error }
+  return {
+    options: value ?? none,
+    loading: value === undefined && error === null,
+    error,
+    /** Whether a chosen model has lost its provider. False while nobody knows. */
+    isGone: ({ providerId }: { providerId?: string }) =>
+      providerId !== undefined && value !== undefined && value.every((option) => option.providerId !== providerId),
+  }
 }
 
 /** For whoever has changed providers or their models: only newly read models are announced by an event. */
