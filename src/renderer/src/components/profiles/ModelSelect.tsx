@@ -1,6 +1,7 @@
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
 import { findModel } from '../sessions/turnSettings.ts'
 import { ModelPicker, useModelOptions } from '../providers/index.ts'
 import { Button, Icon, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
@@ -16,9 +17,12 @@ interface ModelSelectProps {
 
 /** Chooses a model, or a way to find one. */
 export function ModelSelect({ label, model, others, onPick }: ModelSelectProps) {
-  const { options } = useModelOptions()
+  const { t } = useTranslation()
+  const { options, isGone } = useModelOptions()
   const [isOpen, setOpen] = useState(false)
-  const chosen = model ? nameModel(options, model) : others.find(({ isCurrent }) => isCurrent)?.label
+  const name = model && nameModel(options, model)
+  const ofModel = model && isGone(model) ? t('composer.goneModel', { model: name }) : name
+  const chosen = ofModel ?? others.find(({ isCurrent }) => isCurrent)?.label
   const closing = (pick: () => void) => () => {
     setOpen(false)
     pick()

@@ -68,7 +68,7 @@ type VisionProblem = { reason: 'blind' | 'failed' | 'unknown'; detail?: string }
 /** Why the model could not describe pictures. */
 function useVisionProblem(model: { providerId: string; modelId: string } | null | undefined): string | undefined {
   const { t } = useTranslation()
-  const { options } = useModelOptions()
+  const { options, isGone } = useModelOptions()
   const [judged, setJudged] = useState<{ id: string; problem: VisionProblem | undefined }>()
   const { providerId = '', modelId = '' } = model ?? {}
   const id = `${providerId}/${modelId}`
@@ -84,7 +84,8 @@ function useVisionProblem(model: { providerId: string; modelId: string } | null 
       isCurrent = false
     }
   }, [id, providerId, modelId])
-  if (!model || judged?.id !== id || !judged.problem) return undefined
+  // Its field says so already.
+  if (!model || isGone(model) || judged?.id !== id || !judged.problem) return undefined
   const { reason, detail } = judged.problem
   return t(`profiles.visionProblem.${reason}`, { model: nameModel(options, model), detail })
 }

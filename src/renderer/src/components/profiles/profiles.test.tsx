@@ -173,7 +173,7 @@ test('people choose the models that work where nobody has chosen one', async () 
     await user.click(await screen.findByRole('option', { name }))
   }
   await choose(/^Main agent: The one that you use most/, 'Model a')
-  await choose(/^Auxiliary agent: Same as the main agent/, 'Model b')
+  await choose(/^Auxiliary agent: The model of each session/, 'Model b')
   await choose(/^Vision auxiliary agent: None/, 'Model b')
   await screen.findByText('Model b takes no pictures. Choose another model.')
   await choose(/^Main agent: Model a/, 'The one that you used last')
@@ -182,4 +182,13 @@ test('people choose the models that work where nobody has chosen one', async () 
     'models.auxiliaryAgent': { mode: 'fixed', providerId: 'p', modelId: 'b' },
     'models.visionAuxiliaryAgent': { providerId: 'p', modelId: 'b' },
   })
+})
+
+test('a chosen model whose provider was removed is called so', async () => {
+  const gone = { providerId: 'gone', modelId: 'small' }
+  settings = { 'models.auxiliaryAgent': { mode: 'fixed', ...gone }, 'models.visionAuxiliaryAgent': gone }
+  show()
+  for (const field of ['Auxiliary agent', 'Vision auxiliary agent']) {
+    expect(await button(new RegExp(`^${field}: small \\(no longer available\\)`))).toBeTruthy()
+  }
 })
