@@ -89,27 +89,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     ...folders.store.list().map(({ path }) => path),
     ...sessions.manager.store.listProjectPaths(),
   ]
-  const memory = openMemory({
-    ...base,
-    appDataDir,
-    listProjectFolders: listKnownFolders,
-    getSession: (sessionId) => sessions.manager.store.requireRecord(sessionId),
-    listSessions: () => sessions.manager.store.records(),
-    askHelper: providers.askHelper,
-    charge: (sessionId, use) => sessions.manager.changes.charge(sessionId, use),
-    renewEngines: () => sessions.manager.engines.listStarted().forEach((id) => sessions.manager.engines.renew(id)),
-  })
-  const instructions = openInstructions({ ...base, getSessions: () => sessions.manager })
-  const profiles = openProfiles({ ...base, getSessions: () => sessions.manager })
   const confirmations = new Confirmations(base)
-  const hooks = openHooks({
-    ...base,
-    confirmations,
-    getSessions: () => sessions.manager,
-    findCopy: (agentSessionId) => approvals.gate.findCopy(agentSessionId),
-  })
   const attachments = openAttachments({ ...base, listSecrets, getSessions: () => sessions.manager })
-  const mcp = openMcp({ ...base, artifactStore: attachments.artifactStore, secrets, openExternal })
   const approvals = openApprovals({
     ...base,
     confirmations,
@@ -133,7 +114,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     createInWorktree: (input) => worktrees.copies.createSession(input),
     markWorkspaces: (listed) => git.markWorkspaces(listed),
   })
-  const resolveAccountId = () => account.auth.status().user?.id
+  const profiles = openProfiles({ ...base, sessions: sessions.manager })
   const world: World = {
     ...base,
     sessions: sessions.manager,
@@ -142,11 +123,14 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     folders: folders.store,
     artifactStore: attachments.artifactStore,
     permissions,
+    confirmations,
+    secrets,
     askOnce: providers.askOnce,
+    askHelper: providers.askHelper,
     listAgents: profiles.listAgents,
     listKnownFolders,
     listSecrets,
-    resolveAccountId,
+    resolveAccountId: () => account.auth.status().user?.id,
   }
   const git = openGit(world)
   const worktrees = openWorktrees({ ...world, getJobs: () => jobs.service })
@@ -173,12 +157,12 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     providers,
     sessions,
     approvals,
-    instructions,
-    hooks,
+    instructions: openInstructions(world),
+    hooks: openHooks(world),
     profiles,
-    memory,
+    memory: openMemory({ ...world, appDataDir }),
     attachments,
-    mcp,
+    mcp: openMcp({ ...world, openExternal }),
     folders,
     files: openFiles(world),
     comments: openComments(world),

@@ -1,4 +1,5 @@
 import { hookChannels } from '@loomdesk/ipc/areas/hook'
+import type { ApprovalGate } from '../approvals/index.ts'
 import type { Confirmations } from '../confirmations/index.ts'
 import { resolveHooksConfigSearchPaths } from '../instructions/index.ts'
 import { serve } from '../ipc/index.ts'
@@ -9,18 +10,17 @@ import { HookLifecycle, type HookPlace } from './hookLifecycle.ts'
 
 interface Needs extends ServiceBase {
   confirmations: Confirmations
-  getSessions: () => Pick<SessionManager, 'store'>
-  /** Where an agent works that has a copy of its chat's folder. */
-  findCopy(agentSessionId: string): string | undefined
+  sessions: Pick<SessionManager, 'store'>
+  approvals: Pick<ApprovalGate, 'findCopy'>
 }
 
 /** Opens the programs that people and their projects have run at certain points of an agent's work. */
-export function openHooks({ getSessions, findCopy, ...base }: Needs) {
+export function openHooks({ sessions, approvals, ...base }: Needs) {
   const lifecycle = new HookLifecycle(base)
   const messages = new DeferredHookMessages()
 
   const toPlace = ({ sessionId, folder }: { sessionId?: string | undefined; folder?: string | undefined }) => {
-    if (sessionId !== undefined) return placeOf(getSessions().store.requireRecord(sessionId))
+    if (sessionId !== undefined) return placeOf(sessions.store.requireRecord(sessionId))
     return folder === undefined ? undefined : { projectPath: folder, workspaceRoot: folder }
   }
 
@@ -34,10 +34,10 @@ export function openHooks({ getSessions, findCopy, ...base }: Needs) {
           messages,
           sessionId,
           getPlace(agentSessionId = sessionId) {
-            const session = getSessions().store.rawRecord(sessionId)
+            const session = sessions.store.rawRecord(sessionId)
             // Its agents end behind its deletion.
             if (!session) return undefined
-            return placeOf({ ...session, workspaceRoot: findCopy(agentSessionId) ?? session.workspaceRoot })
+            return placeOf({ ...session, workspaceRoot: approvals.findCopy(agentSessionId) ?? session.workspaceRoot })
           },
         }),
       },
@@ -55,7 +55,7 @@ export function openHooks({ getSessions, findCopy, ...base }: Needs) {
       'hook:read': ({ path, ...place }) => lifecycle.read(toPlace(place), path),
       'hook:trust': ({ path, sha256, trusted, ...place }) => lifecycle.trust(toPlace(place), path, sha256, trusted),
       'hook:runs': ({ sessionId, limit }) => {
-        getSessions().store.requireRecord(sessionId)
+        sessions.store.requireRecord(sessionId)
         return lifecycle.listRuns(sessionId, limit)
       },
     }),

@@ -15,14 +15,14 @@ import { createSkillsTool } from './skillsTool.ts'
 import { toggleSkill } from './toggleSkill.ts'
 
 interface Needs extends ServiceBase {
-  getSessions: () => Pick<SessionManager, 'store' | 'subjectTools'>
+  sessions: Pick<SessionManager, 'store' | 'subjectTools'>
 }
 
 /** Opens what people and their projects tell agents: always, or behind a slash. */
-export function openInstructions({ config, homeDir, log, getSessions }: Needs) {
+export function openInstructions({ config, homeDir, log, sessions }: Needs) {
   /** Where the session's project keeps its own. What lies on another machine cannot be read from here. */
   const findFolder = (sessionId: string): string | undefined => {
-    const { environmentId, workspaceRoot } = getSessions().store.requireRecord(sessionId)
+    const { environmentId, workspaceRoot } = sessions.store.requireRecord(sessionId)
     return environmentId === 'local' ? workspaceRoot : undefined
   }
   const home = { homeDir, isIsolated: () => isSafeModeComponentIsolated(config, 'project') }
@@ -45,8 +45,7 @@ export function openInstructions({ config, homeDir, log, getSessions }: Needs) {
       if (!found) return
       const { name, dependencies = [] } = found.command
       writeCommandText(found.command, found.typed)
-      const missing =
-        dependencies.length === 0 ? [] : await getSessions().subjectTools.listMissing(sessionId, dependencies)
+      const missing = dependencies.length === 0 ? [] : await sessions.subjectTools.listMissing(sessionId, dependencies)
       if (missing.length === 0) return
       const tools = missing.join(', ')
       const message = `Skill "/${name}" cannot run because these required tools are unavailable: ${tools}. Enable or install the capability that provides them, then retry the skill.`
@@ -79,9 +78,9 @@ export function openInstructions({ config, homeDir, log, getSessions }: Needs) {
           })
           api.registerRule({
             id: 'tarvo-user-instructions:style',
-            content: () => writeStylePrompt(getSessions(), sessionId),
+            content: () => writeStylePrompt(sessions, sessionId),
           })
-          api.registerCommand(createStyleCommand(getSessions, sessionId, () => config.get(language) ?? 'es'))
+          api.registerCommand(createStyleCommand(sessions, sessionId, () => config.get(language) ?? 'es'))
         },
       },
     ],

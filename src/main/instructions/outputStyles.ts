@@ -45,7 +45,7 @@ export function writeStylePrompt(sessions: Sessions, sessionId: string): string 
 
 /** Lets people choose how the agent of a session writes its answers. */
 export function createStyleCommand(
-  getSessions: () => Sessions,
+  sessions: Sessions,
   sessionId: string,
   getLanguage: () => Language,
 ): ExtensionCommand {
@@ -55,7 +55,6 @@ export function createStyleCommand(
     handler(input) {
       const language = getLanguage()
       const { list, chosen, cleared, unknown } = texts[language]
-      const sessions = getSessions()
       const id = input.trim().toLowerCase()
       if (id === '') {
         const current = readStyleId(sessions, sessionId)

@@ -14,7 +14,7 @@ afterEach(() => vi.unstubAllEnvs())
 function open(settings: object, environment: Record<string, string> = {}) {
   for (const [name, value] of Object.entries(environment)) vi.stubEnv(name, value)
   const base = openTestBase({ settings })
-  const folders = new MemoryFolders({ ...base, listProjectFolders: () => ['/work/shop'] })
+  const folders = new MemoryFolders({ ...base, listKnownFolders: () => ['/work/shop'] })
   return { ...base, folders, resolve: () => folders.resolveSessionMemoryDir('/work/blog') }
 }
 

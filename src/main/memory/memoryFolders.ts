@@ -17,7 +17,7 @@ const MEMORY_DISABLE_ENV_VAR = 'LOOMDESK_DISABLE_MEMORY'
 interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'homeDir' | 'log'> {
   /** Where the desktop keeps the key that protects the stored ones. */
   appDataDir?: string | undefined
-  listProjectFolders: () => readonly string[]
+  listKnownFolders: () => readonly string[]
 }
 
 /** Knows where the memory of each project lies. */
@@ -68,11 +68,11 @@ export class MemoryFolders {
   }
 
   #resolve(projectPath: string): string | undefined {
-    const { config, dataDir, appDataDir = dataDir, homeDir, log, listProjectFolders } = this.#needs
+    const { config, dataDir, appDataDir = dataDir, homeDir, log, listKnownFolders } = this.#needs
     if (!isMemoryEnabled(config.get(memoryEnabled))) return undefined
     const ownFolders = [dataDir, appDataDir]
     const protectedFolders = {
-      around: [...ownFolders, homeDir, dirname(homeDir), projectPath, ...listProjectFolders()],
+      around: [...ownFolders, homeDir, dirname(homeDir), projectPath, ...listKnownFolders()],
       within: ownFolders,
     }
     try {

@@ -22,7 +22,7 @@ beforeEach(() => {
   base = openTestBase({ settings: { 'memory.teamEnabled': true }, now: () => now })
   project = join(base.root, 'shop')
   mkdirSync(join(project, '.git'), { recursive: true })
-  folders = new MemoryFolders({ ...base, listProjectFolders: () => [] })
+  folders = new MemoryFolders({ ...base, listKnownFolders: () => [] })
   const log = { ...base.log, info: (...entry: unknown[]) => void logged.push(entry) }
   const getSession = (id: string) => ({ id, projectPath: project, archived: false })
   proposals = new MemoryProposals({ ...base, log, folders, getSession })

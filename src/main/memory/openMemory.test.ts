@@ -25,12 +25,13 @@ function open({ settings, answer = async () => '' }: Options = {}) {
   const session = { id: sessionId, projectPath, archived: false, providerId: 'p', modelId: 'own' }
   const memory = openMemory({
     ...base,
-    listProjectFolders: () => [projectPath],
-    getSession: () => session,
-    listSessions: () => [session],
-    renewEngines() {},
+    listKnownFolders: () => [projectPath],
+    sessions: {
+      changes: { charge: async () => {} },
+      engines: { listStarted: () => [], renew() {} },
+      store: { requireRecord: () => session, records: () => [session] },
+    },
     askHelper: async (question) => ({ text: await answer(question), use }),
-    charge: async () => {},
   })
   onTestFinished(memory.dispose)
 

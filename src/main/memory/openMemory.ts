@@ -5,7 +5,7 @@ import { memoryDirectory, memoryEnabled, memoryRuntime, teamMemoryEnabled } from
 import { language } from '@loomdesk/ipc/areas/system'
 import type { OpenFolder } from '../approvals/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionModule } from '../sessions/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { MemoryEditor } from './memoryEditor.ts'
 import { createMemoryExtension } from './memoryExtension.ts'
 import { MemoryFolders } from './memoryFolders.ts'
@@ -15,20 +15,23 @@ import { MemoryProposals } from './memoryProposals.ts'
 import { ProjectNotes, type RememberingSession } from './projectNotes.ts'
 import { SessionMemories } from './sessionMemories.ts'
 
-interface Needs extends ServiceBase, MemoryModelNeeds {
+interface Needs extends ServiceBase, Pick<MemoryModelNeeds, 'askHelper'> {
   /** Where the desktop keeps the key that protects the stored ones. */
   appDataDir?: string | undefined
-  listProjectFolders: () => readonly string[]
-  /** The newest last. */
-  listSessions: () => readonly RememberingSession[]
-  /** Lets live sessions start anew before their next turn. */
-  renewEngines: () => void
+  listKnownFolders: () => readonly string[]
+  sessions: {
+    changes: Pick<SessionManager['changes'], 'charge'>
+    engines: Pick<SessionManager['engines'], 'listStarted' | 'renew'>
+    store: { requireRecord(sessionId: string): RememberingSession; records(): readonly RememberingSession[] }
+  }
 }
 
 /** Opens what agents remember of a session when its conversation is summed up, and from one session to the next. */
-export function openMemory(needs: Needs) {
-  const { config, dataDir, now, getSession, listSessions, renewEngines } = needs
-  const ask = createMemoryModel(needs)
+export function openMemory({ sessions: { changes, engines, store }, ...base }: Needs) {
+  const { config, dataDir, now } = base
+  const getSession = (sessionId: string) => store.requireRecord(sessionId)
+  const needs = { ...base, getSession }
+  const ask = createMemoryModel({ ...needs, charge: (sessionId, use) => changes.charge(sessionId, use) })
   const folders = new MemoryFolders(needs)
   const notes = new ProjectNotes({ ...needs, folders })
   const proposals = new MemoryProposals({ ...needs, folders })
@@ -100,11 +103,11 @@ export function openMemory(needs: Needs) {
       const teamDir = folders.resolveTeamDir(projectPath)
       return teamDir !== undefined && existsSync(teamDir) ? [...own, { path: teamDir }] : own
     },
-    start: () => notes.migrateLegacyProjectMemory(listSessions()),
+    start: () => notes.migrateLegacyProjectMemory(store.records()),
     dispose: config.onChange((keys) => {
       if (![memoryEnabled, memoryDirectory, teamMemoryEnabled].some(({ key }) => keys.includes(key))) return
       folders.clearMemoryDirCache()
-      renewEngines()
+      for (const sessionId of engines.listStarted()) engines.renew(sessionId)
     }),
   }
 }

@@ -15,16 +15,16 @@ export interface ConfiguredAgent extends StoredProfile {
 }
 
 interface Needs extends ServiceBase {
-  getSessions: () => Pick<SessionManager, 'store' | 'subjectTools'>
+  sessions: Pick<SessionManager, 'store' | 'subjectTools'>
 }
 
 /** Opens what people say of the agents to which others can hand work. */
-export function openProfiles({ config, getSessions, ...needs }: Needs) {
+export function openProfiles({ config, sessions, ...needs }: Needs) {
   const store = new ProfileStore(needs)
   /** Where the session's project keeps its own. What lies on another machine cannot be read from here. */
   const findProject = (sessionId: string | undefined): string | undefined => {
     if (sessionId === undefined) return undefined
-    const { environmentId, workspaceRoot } = getSessions().store.requireRecord(sessionId)
+    const { environmentId, workspaceRoot } = sessions.store.requireRecord(sessionId)
     return environmentId === 'local' ? workspaceRoot : undefined
   }
   const listTools = (sessionId: string | undefined): AgentTool[] => {
@@ -34,7 +34,7 @@ export function openProfiles({ config, getSessions, ...needs }: Needs) {
       modelId: '',
       executorOverrides: { askQuestion: async () => {}, askQuestions: async () => {} },
     })
-    return sessionId === undefined ? builtin : [...builtin, ...getSessions().subjectTools.list(sessionId)]
+    return sessionId === undefined ? builtin : [...builtin, ...sessions.subjectTools.list(sessionId)]
   }
   return {
     settings: [profilesSeeded, escalationOrder],

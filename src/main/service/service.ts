@@ -1,6 +1,7 @@
 import type { ToolArtifactStore } from '@loomdesk/engine-core'
 import type { Setting } from '@loomdesk/ipc'
 import type { ApprovalGate, GuardedPath, OpenFolder } from '../approvals/index.ts'
+import type { Confirmations } from '../confirmations/index.ts'
 import type { FolderStore } from '../folders/index.ts'
 import type { Dispatch, Events, ServedChannel } from '../ipc/index.ts'
 import type { ConfigStore, Logger } from '../platform/index.ts'
@@ -8,6 +9,7 @@ import type { PermissionGate } from '../permissions/index.ts'
 import type { ConfiguredAgent } from '../profiles/index.ts'
 import type { ProjectRemoval } from '../projects/index.ts'
 import type { openProviders, ProviderStore } from '../providers/index.ts'
+import type { SecretStore } from '../secrets/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 
 /**
@@ -32,6 +34,10 @@ export interface World extends ServiceBase {
   sessions: SessionManager
   approvals: ApprovalGate
   permissions: PermissionGate
+  /** What the person has confirmed of all that their projects bring. */
+  confirmations: Confirmations
+  /** Keeps passwords, keys and tokens. */
+  secrets: SecretStore
   providers: ProviderStore
   /** The folders of the sidebar. */
   folders: FolderStore
@@ -39,6 +45,8 @@ export interface World extends ServiceBase {
   artifactStore: ToolArtifactStore
   /** Asks a model one question outside of any session. */
   askOnce: ReturnType<typeof openProviders>['askOnce']
+  /** The same for what concerns one session, whose own model the question names. */
+  askHelper: ReturnType<typeof openProviders>['askHelper']
   /** The profiles that a session's agent can call. */
   listAgents(sessionId: string): readonly ConfiguredAgent[]
   /** The folders of the sidebar and of all sessions, archived ones included. */
