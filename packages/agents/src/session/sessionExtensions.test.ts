@@ -72,6 +72,14 @@ test('an extension that cannot be set up is reported and left out, or fails the 
   await expect(strict.session.run('Hi')).resolves.toMatchObject({ finishReason: 'completed' })
 })
 
+test('a turn that is tried again after a restart has its extensions', async () => {
+  const beforeRun = vi.fn<() => Promise<void>>(async () => {})
+  const { session } = openSession([['Hello']], { extensions: [{ name: 'witness', hooks: { beforeRun } }] })
+  session.restore([{ id: 'a', role: 'user', content: 'Hi' }])
+  await expect(session.retry()).resolves.toMatchObject({ text: 'Hello' })
+  expect(beforeRun).toHaveBeenCalledOnce()
+})
+
 test('extensions add rules, hooks and changes to what the model reads, and nothing of it is stored', async () => {
   const shout: MessageBuilderContribution = {
     name: 'shout',

@@ -372,6 +372,7 @@ export class SessionRuntime {
 
   async #askAgent(run: ActiveRun): Promise<AgentResult> {
     const { signal } = run.controller
+    await raceWithAbort(this.#extensions.ensureExtensionsInitialized(), signal)
     const systemPrompt = await raceWithAbort(this.#extensions.buildSystemPrompt(), signal)
     signal.throwIfAborted()
 
