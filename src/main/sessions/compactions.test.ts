@@ -79,13 +79,13 @@ test('all that is said during a long turn holds over many summaries and a stop o
 
   const second = await restart(first)
   server.play(inOrder([...files.slice(45).map(read), 'All read.']))
-  await second.sessions.delivery.send({ sessionId, text: 'Go on' })
+  await second.sessions.delivery.retry({ sessionId })
   await second.event(isTurnEnd)
   const requests = server.requests.filter((request) => !isSummaryRequest(request)).slice(-46)
-  for (const text of ['Sum this up', ...remarks, 'Go on']) {
+  for (const text of ['Sum this up', ...remarks]) {
     expect(requests.filter((request) => textOf(request).split(text).length !== 2)).toEqual([])
   }
-  await expect(second.readTexts(sessionId)).resolves.toEqual([paste.trim(), ...remarks, 'Go on', 'All read.'])
+  await expect(second.readTexts(sessionId)).resolves.toEqual([paste.trim(), ...remarks, 'All read.'])
   expect((await second.sessions.readSnapshot(sessionId)).compactions.length).toBeGreaterThan(6)
 })
 

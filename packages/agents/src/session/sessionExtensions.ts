@@ -134,7 +134,9 @@ export class SessionExtensions {
     const { prepareTurn, modelId, providerId } = config
     if (!prepareTurn) return undefined
     const prepareSummaryMessages = this.getVisionSummaryPreparer()
-    const openingMessageId = this.#conversation.getMessages().findLast(isFromPerson)?.id
+    const opening = this.#conversation.getMessages().findLast(isFromPerson)
+    // Each compaction makes its copies anew, under other ids.
+    const openingMessageId = opening?.metadata?.copyOf ?? opening?.id
 
     return async (turn) => {
       const messages = toStoredMessages(turn.messages)

@@ -97,6 +97,8 @@ export interface MessageMetadata {
   typedText?: string
   /** Marks special messages, such as the summary that a compaction leaves. */
   kind?: string
+  /** The message of which a compaction has kept this copy. */
+  copyOf?: string
   [key: string]: unknown
 }
 
