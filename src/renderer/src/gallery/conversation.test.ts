@@ -125,7 +125,7 @@ test('the strip above names the last question only while it lies above', async (
   await strip.waitFor({ state: 'detached' })
   await log.evaluate((element) => element.scrollTo({ top: element.scrollHeight }))
   await strip.click()
-  await strip.waitFor({ state: 'detached' })
+  await expect.poll(() => strip.count()).toBe(0)
 })
 
 test('who comes back to a session finds the place where they were reading', async () => {

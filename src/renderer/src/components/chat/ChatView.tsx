@@ -127,7 +127,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   // What the application has begun by itself has no words to show.
   const promptIndex = timeline.findLastIndex((row) => row.kind === 'user' && row.label === undefined && row.text !== '')
   const lastPrompt = timeline[promptIndex] as UserEvent | undefined
-  const isPromptAbove = useIsAbove(scroller, promptIndex, isReady)
+  const isPromptAbove = useIsAbove(scroller, isReady ? promptIndex : -1)
   const renderRow = (index: number, event: ChatEvent) => (
     <Row
       event={event}

@@ -1,7 +1,7 @@
 import { useEffect, useState, type RefObject } from 'react'
 
-/** Whether a row of the list lies above what is in sight, be it in the page or not. */
-export function useIsAbove(scroller: RefObject<HTMLElement | null>, index: number, isReady: boolean): boolean {
+/** Whether a row of the list lies above what is in sight, be it in the page or not. -1 stands for none. */
+export function useIsAbove(scroller: RefObject<HTMLElement | null>, index: number): boolean {
   const [isAbove, setAbove] = useState(false)
   useEffect(() => {
     const watched = scroller.current
@@ -21,6 +21,6 @@ export function useIsAbove(scroller: RefObject<HTMLElement | null>, index: numbe
       cancelAnimationFrame(firstLook)
       watched.removeEventListener('scroll', look)
     }
-  }, [scroller, index, isReady])
+  }, [scroller, index])
   return isAbove && index !== -1
 }
