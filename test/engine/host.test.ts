@@ -151,7 +151,7 @@ test('sessions go on while another process holds their database, and all is stor
   await expect(readTexts('earlier')).resolves.toStrictEqual(['first', 'One.', 'second', 'Two.'])
 })
 
-test('a program that names a model for it gets an account of each session, which outlasts summaries and restarts', async () => {
+test('a program that names a model for it gets an account of each session, which outlasts summaries, restarts and undone messages', async () => {
   const summary = '## 1. Primary Request and Intent\nOpen.\n## 7. Pending Tasks\nNone.\n## 8. Current Work\nDone.'
   server.play([
     ({ body }) => {
@@ -174,8 +174,14 @@ test('a program that names a model for it gets an account of each session, which
   await core.dispose()
   await openEngine()
   await start('And now?')
-  const request = JSON.stringify(server.requests.findLast(({ body }) => body.tools)?.body.messages)
-  expect(request).toMatch(/Historical session continuity .*The shop is open\..*Context summary:.*And now\?/)
+  const readRequest = () => JSON.stringify(server.requests.findLast(({ body }) => body.tools)?.body.messages)
+  const context = /Historical session continuity .*The shop is open\..*Context summary:/
+  expect(readRequest()).toMatch(context)
+
+  await core.replaceMessages(sessionId, (await core.readMessages(sessionId)).slice(0, -2))
+  await core.send({ sessionId, prompt: 'Or now?' })
+  expect(readRequest()).toMatch(context)
+  expect(readRequest()).not.toContain('And now?')
 })
 
 async function openEngine(): Promise<void> {

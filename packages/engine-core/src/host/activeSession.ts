@@ -19,6 +19,7 @@ import {
   type ToolDescription,
 } from '@loomdesk/engine-shared'
 import { type CompactionStore, createContextCompactionPrepareTurn } from '../extensions/context/index.ts'
+import { resumeConversation } from '../extensions/continuity/index.ts'
 import {
   isCompactionSummary,
   mergeTranscriptMessages,
@@ -266,7 +267,7 @@ export class ActiveSession {
     try {
       await this.#occupy(async () => {
         await this.#options.service.replaceSessionMessages(this.#options.sessionId, messages)
-        const live = sinceLastSummary(messages)
+        const live = await resumeConversation(messages, this.#config.compaction?.continuity)
         this.#agent.restore(live)
         this.#hasEarlierMessages = live.length < messages.length
       })
@@ -604,11 +605,6 @@ async function reportEnd<Result extends TurnEnd | undefined>(
     onEnd?.({ finishReason: 'error', text: formatError(error), usage })
     throw error
   }
-}
-
-/** What the agent had in its context when the messages were stored. */
-function sinceLastSummary(messages: readonly ProviderMessage[]): readonly ProviderMessage[] {
-  return messages.slice(Math.max(0, messages.findLastIndex(isCompactionSummary)))
 }
 
 /** A message without an id would get another one at each write, and later stand in the transcript twice. */
