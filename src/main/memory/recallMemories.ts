@@ -6,6 +6,8 @@ import type { SessionMemoryCache } from './sessionMemoryCache.ts'
 
 /** Long enough to say what a message is about. */
 const MAX_MESSAGE_CHARS = 8000
+/** Far more than a sentence. There can be hundreds of them. */
+const MAX_DESCRIPTION_CHARS = 300
 
 interface Recall extends Pick<MemoryRuntimeSettings, 'maxMemories' | 'latencyBudgetMs'> {
   cache: SessionMemoryCache
@@ -39,7 +41,7 @@ export async function recallMemories({ cache, message, known, ...recall }: Recal
       max: maxMemories,
       memories: candidates.map(({ fileName, description, type, tools }) => ({
         fileName,
-        description,
+        description: description?.slice(0, MAX_DESCRIPTION_CHARS),
         type,
         ...(tools.length > 0 && { tools }),
       })),
