@@ -2,25 +2,22 @@ import { execFileSync } from 'node:child_process'
 import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
 import { pngPicture } from '../../../test/support/picture.ts'
-import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
-import { openCheckpoints } from './index.ts'
 
 /** A session in a repository, or in a folder of it. */
 async function openWorld(workspace = '.') {
   const background = { isBusy: false }
-  const world = await openSessionWorld((needs) => {
-    const { sessionModule, ...service } = openCheckpoints(needs)
-    return { ...service, sessionModule: { ...sessionModule, isBusy: () => background.isBusy } }
-  })
+  const openMore = () => ({ background: { sessionModule: { isBusy: () => background.isBusy } } })
+  const world = await openAgentWorld({}, { openMore })
   const { project: repository, invoke, dataDir } = world
   const folder = join(repository, workspace)
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@b.example', ...args], { cwd: repository }).toString()
   mkdirSync(folder, { recursive: true })
   git('init', '--quiet', '--initial-branch=main')
-  const sessionId = await world.create(folder)
+  const sessionId = await world.create('yolo', folder)
   return {
     ...world,
     background,

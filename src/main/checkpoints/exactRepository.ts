@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, type Stats } from 'node:fs'
 import { copyFile, lstat, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import {
@@ -20,6 +20,13 @@ export interface Capture {
   tree: string
   /** What each file that was too large looked like then, by its path. */
   leftOut: Readonly<Record<string, string>>
+}
+
+/** A file in the repository's index. */
+interface Entry {
+  /** Its mode and its content, as git names them. */
+  info: string
+  path: string
 }
 
 interface Places {
@@ -51,6 +58,11 @@ export class ExactRepository {
   /** Where its index and other passing files lie. */
   get indexPath(): string {
     return join(this.#directory, 'index')
+  }
+
+  /** Where the folder lies in its repository, with a slash behind. Fails where there is none. */
+  async findPrefix(): Promise<string> {
+    return (await this.#open()).prefix
   }
 
   /** Takes the files in as they are now, ignored ones excepted. */
@@ -104,87 +116,95 @@ export class ExactRepository {
     const index = `${this.indexPath}.next`
     // Left by a process that was killed.
     await clear(index)
-    await this.#open()
-    if (known !== undefined) await copyIndex(known, index)
-    if (known !== this.indexPath) await this.#takeInTracked(index, known !== undefined)
+    const { index: tracked } = await this.#open()
+    if (known === undefined) await this.#begin(index)
+    else await copyIndex(known, index)
 
     const here = ['--', '.', ...leaveOutInstalled(this.#folder)]
-    const [changed, added] = await Promise.all([
+    const state = await describeFile(tracked)
+    const isNew = known !== this.indexPath && (known === undefined || (await readText(stateBeside(known))) !== state)
+    const [changed, added, ignored, passedOver] = await Promise.all([
       this.#list(['diff-files', '--name-only', '--relative', '--ignore-submodules=all', '-z', ...here], { index }),
       this.#list(['ls-files', '--others', '--exclude-standard', '-z', ...here], { index }),
+      // Git tracks them all the same.
+      isNew ? this.#listRepository(['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--', '.']) : [],
+      isNew ? this.#listPassedOver() : [],
     ])
-    const { present, gone, leftOut } = await this.#divide(changed, added)
+    const others = new Set(passedOver.map(({ path }) => path))
+    const paths = [...changed, ...added, ...ignored].filter((path) => !others.has(path))
+    const { present, gone, leftOut } = await this.#divide(paths, new Set(isNew ? paths : changed))
+    if (passedOver.length > 0) await this.#passOver(passedOver, index)
     if (present.length > 0) await this.#takeIn(present, { index })
     if (gone.length > 0) {
       await this.#git(['update-index', '--force-remove', '-z', '--stdin'], { index, input: gone.join('\0') })
     }
     const tree = await this.#git(['write-tree'], { index })
+    if (known !== this.indexPath) await writeFile(stateBeside(this.indexPath), state)
     await rename(index, this.indexPath)
     return { tree: tree.trim(), leftOut }
   }
 
-  /** Which files have to be taken in, and which are no longer to be known. */
-  async #divide(changed: readonly string[], added: readonly string[]) {
-    // A repository within the folder is a project of its own.
-    const paths = [...changed, ...added.filter((path) => !path.endsWith('/'))]
+  /** Which files have to be taken in, and which the index must not know any more. Some of them may be committed. */
+  async #divide(paths: readonly string[], known: ReadonlySet<string>) {
     const entries = await Promise.all(
       paths.map(async (path) => ({ path, found: await lstat(join(this.#folder, path)).catch(() => undefined) })),
     )
-    const hasLarge = entries.some(({ found }) => found && found.size > MAX_BYTES)
-    const tracked = new Set(hasLarge ? await this.#listRepository(['ls-files', '-z', '--', '.']) : [])
+    const mayBeTracked = entries.some(({ path, found }) => found && found.size > MAX_BYTES && known.has(path))
+    const tracked = new Set(mayBeTracked ? await this.#listRepository(['ls-files', '-z', '--', '.']) : [])
     const present: string[] = []
     const gone: string[] = []
     const leftOut: Record<string, string> = {}
-    const known = new Set(changed)
     for (const { path, found } of entries) {
+      // A repository within the folder is a project of its own.
+      if (path.endsWith('/')) continue
       const isFile = found?.isFile() || found?.isSymbolicLink()
       const isLarge = isFile && found && found.size > MAX_BYTES && !tracked.has(path)
-      if (isLarge) leftOut[path] = `${found.size} ${found.mtimeMs}`
+      if (isLarge) leftOut[path] = describe(found)
       if (isFile && !isLarge) present.push(path)
       else if (known.has(path)) gone.push(path)
     }
     return { present, gone, leftOut }
   }
 
-  /**
-   * Begins with what the repository tracks. Files that it passes over, such as the person's local settings, stay as they are
-   * committed. Those of Git LFS are known by their time, since reading them takes long.
-   */
-  async #takeInTracked(index: string, isCopied: boolean): Promise<void> {
-    const own = { index, settings: snapshotSettings }
-    const [entries, lfs, ignored] = await Promise.all([
-      this.#listRepository(['ls-files', '--stage', '-v', '-z', '--', '.']),
-      isCopied ? [] : this.#listRepository(['ls-files', '-z', '--', ':(attr:filter=lfs)']),
-      isCopied
-        ? this.#listRepository(['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--', '.'])
-        : [],
+  /** Takes in what the repository tracks. Files of Git LFS are known by their time, since reading them takes long. */
+  async #begin(index: string): Promise<void> {
+    const [tracked, lfs, passedOver] = await Promise.all([
+      this.#listRepository(['ls-files', '-z', '--', '.']),
+      this.#listRepository(['ls-files', '--stage', '-z', '--', ':(attr:filter=lfs)']),
+      this.#listPassedOver(),
     ])
-    const ofLfs = new Set(lfs)
-    const tracked = entries.flatMap((entry) => {
-      const [, tag = '', mode = '', id = '', path = ''] = /^(\S) (\d+) (\w+) \d\t([^]+)$/.exec(entry) ?? []
-      return mode === '160000' ? [] : { isPassedOver: /[a-zS]/.test(tag), info: `${mode} ${id}\t${path}\0`, path }
-    })
-    const passedOver = tracked.filter((one) => one.isPassedOver)
-    if (ofLfs.size > 0) {
-      const input = tracked.flatMap(({ info, path }) => (ofLfs.has(path) ? info : [])).join('')
-      await this.#git(['update-index', '-z', '--index-info'], { index, input })
+    const known = new Set(passedOver.map(({ path }) => path))
+    if (lfs.length > 0) {
+      await this.#git(['update-index', '-z', '--index-info'], { index, input: lfs.join('\0') })
       const tree = (await this.#git(['write-tree', '--missing-ok'], { index })).trim()
       await copyIndex((await this.#open()).index, index)
       // Leaves the time of each file that is in the tree.
-      await runGit(this.#folder, ['read-tree', '-m', tree], own)
+      await runGit(this.#folder, ['read-tree', '-m', tree], { index, settings: snapshotSettings })
+      for (const entry of lfs) known.add(entry.slice(entry.indexOf('\t') + 1))
     }
-    if (passedOver.length > 0) {
-      await this.#git(['update-index', '-z', '--index-info'], {
-        index,
-        input: passedOver.map(({ info }) => info).join(''),
-      })
-      const input = passedOver.map(({ path }) => path).join('\0')
-      await this.#git(['update-index', '--skip-worktree', '-z', '--stdin'], { index, input })
-    }
-    const files = isCopied
-      ? ignored
-      : tracked.flatMap(({ isPassedOver, path }) => (isPassedOver || ofLfs.has(path) ? [] : path))
-    await this.#takeIn([...new Set(files)], { index })
+    await this.#takeIn(
+      tracked.filter((path) => !known.has(path)),
+      { index },
+    )
+  }
+
+  /** Files that the person has told git not to look at, as they do with their local settings. */
+  async #listPassedOver(): Promise<Entry[]> {
+    const { stdout } = await runGit(this.#folder, ['ls-files', '--stage', '-v', '-z', '--', '.'], {
+      maxBytes: Infinity,
+    })
+    return Array.from(stdout.matchAll(/(?:^|\0)[a-zS] ([^\0\t]+)\t([^\0]+)/g), ([, info = '', path = '']) => ({
+      info,
+      path,
+    }))
+  }
+
+  /** Lets them stay as they are committed. */
+  async #passOver(entries: readonly Entry[], index: string): Promise<void> {
+    const known = entries.map(({ info, path }) => `${info}\t${path}`).join('\0')
+    await this.#git(['update-index', '-z', '--index-info'], { index, input: known })
+    const paths = entries.map(({ path }) => path).join('\0')
+    await this.#git(['update-index', '--skip-worktree', '-z', '--stdin'], { index, input: paths })
   }
 
   /** Leaves out what cannot be read, such as a file that another program has locked. */
@@ -249,8 +269,7 @@ export class ExactRepository {
     const extension = format === 'sha1' ? '' : `[extensions]\nobjectFormat = ${format}\n`
     await writeFile(own('config'), `[core]\n${version}\nbare = false\n${extension}`)
     await writeFile(own('HEAD'), 'ref: refs/heads/none\n')
-    const rules = await readFile(attributes, 'utf8').catch(() => '')
-    await writeFile(own('info/attributes'), `${rules}\n* -text -ident -working-tree-encoding\n`)
+    await writeFile(own('info/attributes'), `${await readText(attributes)}\n* -text -ident -working-tree-encoding\n`)
     await rm(own('info/exclude'), { force: true })
     if (existsSync(exclude)) await copyFile(exclude, own('info/exclude'))
 
@@ -259,6 +278,15 @@ export class ExactRepository {
     return { workTree, prefix, objects, index, settings: [...settings, ['lfs.storage', resolve(repository, storage)]] }
   }
 }
+
+/** Beside the index of a session: how that of the repository was when the session has looked for what it tracks. */
+const stateBeside = (index: string) => `${index}.tracked`
+
+const describe = ({ size, mtimeMs }: Stats) => `${size} ${mtimeMs}`
+
+const describeFile = (path: string) => stat(path).then(describe, () => '')
+
+const readText = (path: string) => readFile(path, 'utf8').catch(() => '')
 
 const splitList = (text: string) => text.split('\0').filter((entry) => entry !== '')
 

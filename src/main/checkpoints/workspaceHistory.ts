@@ -42,15 +42,13 @@ export class WorkspaceHistory {
   async isAvailable(): Promise<boolean> {
     if (!mayHaveRepository(this.#place.folder)) return false
     try {
-      const prefix = await this.#git(['rev-parse', '--is-inside-work-tree', '--show-prefix'])
-      if (!prefix.startsWith('true')) return false
-      if (prefix.trim() === 'true') return true
-      return await this.#git(['check-ignore', '--quiet', '--no-index', '.']).then(
-        () => false,
-        () => true,
-      )
-    } catch {
+      if ((await this.#exact.findPrefix()) === '') return true
+      await this.#git(['check-ignore', '--quiet', '--no-index', '.'])
       return false
+    } catch (error) {
+      if (!(error instanceof GitError)) throw error
+      // It is not ignored. All else means that there is no repository.
+      return error.exitCode === 1
     }
   }
 
