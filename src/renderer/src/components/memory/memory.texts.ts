@@ -84,7 +84,7 @@ const en = {
     shared: 'This looks like a secret. What the team remembers goes into the repository, so it is not saved.',
     'explicit-confirmation-required': 'This looks like a secret. “Remember” once more keeps it all the same.',
     'not-pending': 'This has been decided already.',
-    changed: 'An agent has just changed this memory. “Save” once more puts your text in its place.',
+    changed: 'Not saved yet. “Save” once more puts your text in the place of the new one.',
   },
 }
 
@@ -180,7 +180,7 @@ const es: typeof en = {
     shared: 'Esto parece un secreto. Lo que recuerda el equipo va al repositorio, así que no se guarda.',
     'explicit-confirmation-required': 'Esto parece un secreto. Con «Recordar» otra vez se guarda de todos modos.',
     'not-pending': 'Esto ya está decidido.',
-    changed: 'Un agente acaba de cambiar este recuerdo. Con «Guardar» otra vez, tu texto ocupa su lugar.',
+    changed: 'Aún no se ha guardado. Con «Guardar» otra vez, tu texto ocupa el lugar del nuevo.',
   },
 }
 
