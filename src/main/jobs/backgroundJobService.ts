@@ -3,7 +3,7 @@ import { realpathSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { prepareCommand, prepareProcessLaunch, resolveRealPath, type SandboxMode } from '@loomdesk/engine-core'
-import { formatError, isPathInside } from '@loomdesk/engine-shared'
+import { formatError, isPathInside, type TelemetryService } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { BackgroundJobLog, CompletionMode } from '@loomdesk/ipc/areas/backgroundJob'
 import type { ServiceBase } from '../service/index.ts'
@@ -29,10 +29,13 @@ const LONGEST_LOG_READ_BYTES = 256 * 1024
 const OUTPUT_GRACE_MS = 7 * 24 * 60 * 60_000
 
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
+  /** Where a session's agents work. Its jobs on this machine stay there. */
+  getFolder(sessionId: string): string
   /** Kept out of every text that leaves the service. */
   listSecrets(): readonly string[]
   /** Told of each change of a job. */
   emit(record: BackgroundJobRecord): void
+  telemetry?: Pick<TelemetryService, 'capture'>
 }
 
 interface JobInput {
@@ -46,7 +49,10 @@ interface JobInput {
 
 export interface StartInput extends JobInput {
   process: { command: string; args?: string[] }
-  cwd: string
+  /** Has to lie in the session's folder, which it is when absent. */
+  cwd?: string
+  /** Another folder for a caller that is no agent: in place of the session's. */
+  internalAuthorizedCwdRoot?: string
   env?: Record<string, string>
   timeoutMs?: number
   sandboxMode?: SandboxMode
@@ -111,7 +117,8 @@ export class BackgroundJobService {
 
     const { process, env, timeoutMs } = input
     const { command, args } = process
-    const cwd = requireFolder(input.cwd)
+    const root = input.internalAuthorizedCwdRoot ?? this.#needs.getFolder(input.sessionId)
+    const cwd = validateWorkspaceCwd(input.cwd ?? root, root)
     const launch = prepareProcessLaunch({
       ...prepareCommand(args ? { command, args } : command, { env }),
       cwd,
@@ -397,6 +404,14 @@ export class BackgroundJobService {
   }
 
   #announce(record: BackgroundJobRecord): void {
+    const { jobId, sessionId, kind, status, durationMs } = record
+    if (isActive(record)) {
+      this.#needs.telemetry?.capture({
+        event: 'background_job.updated',
+        properties: { kind, status, ...(durationMs !== undefined && { durationMs }) },
+        correlation: { sessionId, jobId },
+      })
+    }
     this.#needs.emit(record)
     for (const resolve of this.#waiters) resolve()
     this.#waiters.clear()
@@ -433,8 +448,12 @@ export class BackgroundJobService {
   }
 }
 
-function requireFolder(path: string): string {
-  const folder = realpathSync(path)
+/** Answers where the folder really lies, and fails when that is outside of the root. */
+function validateWorkspaceCwd(cwd: string, workspaceRoot?: string): string {
+  const folder = realpathSync(cwd)
+  if (workspaceRoot !== undefined && !isPathInside(realpathSync(workspaceRoot), folder)) {
+    throw new Error('background job cwd must remain inside the session workspace')
+  }
   if (!statSync(folder).isDirectory()) throw new Error('background job cwd must be a directory')
   return folder
 }

@@ -82,14 +82,12 @@ export class BackgroundJobStore {
 
   /** Answers false when there is a job with this id. */
   insertIfAbsent(record: BackgroundJobRecord): boolean {
-    const places = COLUMNS.map(() => '?').join(', ')
-    const sql = `INSERT OR IGNORE INTO background_jobs (${COLUMNS.join(', ')}) VALUES (${places})`
-    const row = toRow(record)
-    return (
-      this.getDb()
-        .prepare(sql)
-        .run(...COLUMNS.map((column) => row[column] ?? null)).changes === 1
-    )
+    return this.#insert(record, 'NOTHING')
+  }
+
+  /** Stores the job as it is given, whatever others have made of it. */
+  upsert(record: BackgroundJobRecord): void {
+    this.#insert(record, `UPDATE SET ${COLUMNS.map((column) => `${column} = excluded.${column}`).join(', ')}`)
   }
 
   get(jobId: string): BackgroundJobRecord | undefined {
@@ -128,6 +126,14 @@ export class BackgroundJobStore {
       assertTransition(stored.status, record.status)
       const columns = CHANGING_COLUMNS.filter((column) => column !== 'metadata_json')
       if (!this.#update(record.jobId, expectedVersion, record, columns)) return undefined
+      return this.enqueueCompletion(record, payload)
+    })
+  }
+
+  /** The same whatever others have made of the job. */
+  finalize(record: BackgroundJobRecord, payload: string): CompletionEvent {
+    return inTransaction(this.getDb(), () => {
+      this.upsert(record)
       return this.enqueueCompletion(record, payload)
     })
   }
@@ -192,6 +198,15 @@ export class BackgroundJobStore {
         for (const jobId of jobIds) statement.run(jobId)
       }
     })
+  }
+
+  #insert(record: BackgroundJobRecord, onConflict: string): boolean {
+    const places = COLUMNS.map(() => '?').join(', ')
+    const sql = `INSERT INTO background_jobs (${COLUMNS.join(', ')}) VALUES (${places})
+      ON CONFLICT (job_id) DO ${onConflict}`
+    const row = toRow(record)
+    const values = COLUMNS.map((column) => row[column] ?? null)
+    return this.getDb().prepare(sql).run(...values).changes === 1
   }
 
   #select(condition: string, ...values: string[]): BackgroundJobRecord[] {

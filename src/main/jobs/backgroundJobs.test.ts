@@ -1,6 +1,6 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { describeToolCall } from '@loomdesk/engine-shared'
+import { describeToolCall, type TelemetryEvent } from '@loomdesk/engine-shared'
 import { loadSqliteDb } from '@loomdesk/engine-shared/db'
 import { processExists } from '@loomdesk/engine-shared/storage'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -13,11 +13,14 @@ import { declareJobStart } from './jobTools.ts'
 function openWorld(now?: () => number) {
   const base = openTestBase({ now })
   const emitted: BackgroundJobRecord[] = []
+  const captured: TelemetryEvent[] = []
   const open = () => {
     const jobs = new BackgroundJobService({
       ...base,
+      getFolder: () => base.root,
       listSecrets: () => ['sk-pretend'],
       emit: (record) => void emitted.push(record),
+      telemetry: { capture: (event) => void captured.push(event) },
     })
     onTestFinished(async () => {
       await jobs.cancelAll('chat')
@@ -25,16 +28,17 @@ function openWorld(now?: () => number) {
     })
     return jobs
   }
-  const run = (jobs: BackgroundJobService, command: string, fields = {}) =>
-    jobs.start({ sessionId: 'chat', name: 'Build', process: { command }, cwd: base.root, ...fields })
-  return { ...base, emitted, open, run }
+  return { ...base, captured, emitted, open }
 }
+
+const run = (jobs: BackgroundJobService, command: string, fields = {}) =>
+  jobs.start({ sessionId: 'chat', name: 'Build', process: { command }, ...fields })
 
 test.each([
   ['echo out; echo err >&2; printf end', { status: 'passed', exitCode: 0, stdoutTail: 'out\nerr\nend' }],
   ['echo sk-pretend; exit 7', { status: 'failed', exitCode: 7, stdoutTail: '[REDACTED]\n' }],
 ])('a job that runs %j ends, and tells how', async (command, end) => {
-  const { open, run, emitted } = openWorld()
+  const { open, emitted } = openWorld()
   const jobs = open()
   const { jobId } = run(jobs, command)
   expect(emitted.at(-1)).toMatchObject({ jobId, status: 'running' })
@@ -44,7 +48,7 @@ test.each([
 })
 
 test('a job outlives the application, without a gap in its log, and all of it ends when a person says so', async () => {
-  const { open, run, emitted, root } = openWorld()
+  const { open, emitted, root } = openWorld()
   const jobs = open()
   const stubborn = `sh -c "trap '' TERM; echo \\$\\$ > stubborn; while :; do sleep 0.1; done"`
   const { jobId } = run(jobs, `${stubborn} & i=0; while :; do i=$((i + 1)); echo "tick $i"; sleep 0.05; done`)
@@ -66,7 +70,7 @@ test('a job outlives the application, without a gap in its log, and all of it en
 })
 
 test('a job that ends while another program keeps the database locked is told all the same', async () => {
-  const { open, run, root, dataDir } = openWorld()
+  const { open, root, dataDir } = openWorld()
   const jobs = open()
   const command = 'until [ -e go ]; do sleep 0.02; done'
   const [first, second] = [run(jobs, command), run(jobs, command)]
@@ -94,7 +98,7 @@ test('a job that ends while another program keeps the database locked is told al
 test.each(['while the application runs', 'while it is closed'])(
   'nothing of a job runs on when its worker is killed %s',
   async (when) => {
-    const { open, run, dataDir } = openWorld()
+    const { open, dataDir } = openWorld()
     const jobs = open()
     const { jobId, pid: worker = 0 } = run(jobs, 'sleep 1000')
     const { heartbeat } = jobFiles(join(dataDir, 'background-jobs/jobs', jobId))
@@ -117,7 +121,7 @@ test.each(['while the application runs', 'while it is closed'])(
 )
 
 test('a job that is stopped before it has begun never begins', async () => {
-  const { open, run, root } = openWorld()
+  const { open, root } = openWorld()
   const jobs = open()
   const { jobId } = run(jobs, 'touch begun; sleep 1000')
   expect(await jobs.cancelForSession(jobId, 'chat')).toMatchObject({ status: 'cancelled' })
@@ -125,7 +129,7 @@ test('a job that is stopped before it has begun never begins', async () => {
 })
 
 test('a job keeps its time limit, and one key starts one job', async () => {
-  const { open, run } = openWorld()
+  const { open } = openWorld()
   const jobs = open()
   const limited = { idempotencyKey: 'build', timeoutMs: 300 }
   const { jobId } = run(jobs, 'sleep 1000', limited)
@@ -133,8 +137,60 @@ test('a job keeps its time limit, and one key starts one job', async () => {
   expect(await jobs.waitForSession(jobId, 'chat', 60_000)).toMatchObject({ status: 'timeout' })
 })
 
+test('a job works in the folder of its session or below, unless the application itself names another one', async () => {
+  const { open, root, dataDir, captured } = openWorld()
+  const jobs = open()
+  const project = join(root, 'project')
+  const outside = join(root, 'outside')
+  for (const folder of [project, join(project, 'app'), outside]) mkdirSync(folder)
+  symlinkSync(outside, join(project, 'link'))
+  const runIn = (cwd: string, internalAuthorizedCwdRoot = project) =>
+    run(jobs, 'pwd', { cwd, internalAuthorizedCwdRoot })
+  for (const cwd of [outside, root, join(project, 'link')]) {
+    expect(() => runIn(cwd)).toThrow('background job cwd must remain inside the session workspace')
+  }
+  expect(() => run(jobs, 'pwd', { cwd: join(root, '..') })).toThrow('must remain inside')
+  expect(() => run(jobs, 'pwd', { cwd: join(dataDir, 'config.json') })).toThrow('cwd must be a directory')
+  for (const cwd of [project, join(project, 'app')]) {
+    const { jobId } = runIn(cwd)
+    expect(await jobs.waitForSession(jobId, 'chat', 60_000)).toMatchObject({ stdoutTail: `${cwd}\n` })
+  }
+  const correlation = { sessionId: 'chat', jobId: expect.any(String) }
+  const event = { event: 'background_job.updated', properties: { kind: 'local', status: 'running' }, correlation }
+  expect(captured).toEqual([event, event])
+})
+
+test('a job has the end that the worker of another version has written, and one that its owner states', async () => {
+  const { open, dataDir, emitted } = openWorld()
+  const jobs = open()
+  const job = {
+    jobId: 'old',
+    sessionId: 'chat',
+    name: 'Build',
+    kind: 'local',
+    status: 'running',
+    version: 3,
+    createdAt: 1,
+    completionMode: 'pending',
+  } as const
+  jobs.store.insertIfAbsent(job)
+  jobs.store.upsert({ ...job, pid: 2 ** 30 })
+  const folder = join(dataDir, 'background-jobs', 'jobs', job.jobId)
+  mkdirSync(folder, { recursive: true })
+  writeFileSync(jobFiles(folder).result, '{"status":"passed","exitCode":null,"error":null}')
+  await jobs.reconcile()
+  expect(await jobs.waitForSession(job.jobId, 'chat', 60_000)).toMatchObject({ status: 'passed', version: 4 })
+  expect(emitted.at(-1)).toMatchObject({ status: 'passed', exitCode: undefined })
+
+  const stated = { ...job, jobId: 'stated', status: 'failed', name: 'Check' } as const
+  jobs.store.insertIfAbsent({ ...stated, status: 'queued' })
+  expect(jobs.store.finalize(stated, '{}')).toMatchObject({ jobId: 'stated', status: 'failed' })
+  expect(jobs.store.get('stated')).toEqual(stated)
+  expect(jobs.store.listCompletions('chat').map(({ jobId }) => jobId)).toEqual(['old', 'stated'])
+})
+
 test('a deleted session takes its jobs along, and leaves those of others and what is no job', async () => {
-  const { open, run, dataDir } = openWorld()
+  const { open, dataDir } = openWorld()
   const jobs = open()
   const [ended, running] = [run(jobs, 'true'), run(jobs, 'sleep 1000')]
   const other = run(jobs, 'true', { sessionId: 'other' })
@@ -151,7 +207,7 @@ test('a deleted session takes its jobs along, and leaves those of others and wha
 
 test('the output of a job is kept for a week', async () => {
   let now = Date.now()
-  const { open, run } = openWorld(() => now)
+  const { open } = openWorld(() => now)
   const jobs = open()
   const { jobId } = run(jobs, 'echo done')
   await jobs.waitForSession(jobId, 'chat', 60_000)

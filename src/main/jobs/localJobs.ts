@@ -25,10 +25,11 @@ const POLL_MS = 50
 
 const Run = z.object({ pid: z.number(), processIdentity: z.string().optional() })
 const HeartbeatFile: z.ZodType<Heartbeat> = z.object({ at: z.number(), worker: Run, job: Run.optional() })
+/** Workers of other versions write null for what there is not. */
 const ResultFile: z.ZodType<JobResult> = z.object({
   status: z.enum(['passed', 'failed', 'cancelled', 'timeout']),
-  exitCode: z.number().optional(),
-  error: z.string().optional(),
+  exitCode: z.number().nullish().transform(toAbsent),
+  error: z.string().nullish().transform(toAbsent),
 })
 
 /** The jobs of this machine. Each has a worker of its own, which tells by files how it stands. */
@@ -158,6 +159,10 @@ export class LocalJobs {
       return undefined
     }
   }
+}
+
+function toAbsent<Value>(value: Value | null): Value | undefined {
+  return value ?? undefined
 }
 
 /** Answers nothing when there is no such file, and throws when it does not hold what it should. */

@@ -28,6 +28,7 @@ export function openJobs({ sessions, approvals, listSecrets, resolveRemoteHost, 
   const { broadcast, config, log } = base
   const jobs = new BackgroundJobService({
     ...base,
+    getFolder: (sessionId) => sessions.resolveFolder(sessionId),
     listSecrets,
     emit(record) {
       const { sessionId, metadata } = record
@@ -43,7 +44,6 @@ export function openJobs({ sessions, approvals, listSecrets, resolveRemoteHost, 
     startBackgroundJob(jobs, resolveRemoteHost, {
       ...job,
       sessionId,
-      cwd: sessions.resolveFolder(sessionId),
       completionMode: chooseCompletionMode(job.completionMode, config.get(completionMode)),
     })
 

@@ -11,7 +11,7 @@ async function openWorld() {
   const machine = await openRemoteMachine()
   mkdirSync(join(machine.home, 'my shop'))
   const open = () => {
-    const jobs = new BackgroundJobService({ ...base, listSecrets: () => [], emit() {} })
+    const jobs = new BackgroundJobService({ ...base, getFolder: () => base.root, listSecrets: () => [], emit() {} })
     onTestFinished(() => jobs.close())
     return jobs
   }
