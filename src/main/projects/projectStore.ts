@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { hasErrorCode, readJsonPreservingCorrupt, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { type Project, ProjectPlanSchema, type ProjectPlan, ProjectSchema } from '@loomdesk/ipc/areas/project'
@@ -27,6 +27,9 @@ export interface StoredPlans extends Synced {
 const SyncedSchema = z.looseObject({ lastSyncedAt: z.string(), readers: CopyReadersSchema })
 const PlansMetadataSchema = SyncedSchema.extend({ source: z.literal('server'), version: z.string() })
 
+/** So much older than it could be is what an unchanged copy says of its age. */
+const REWRITE_MS = 60 * 60 * 1000
+
 /**
  * A copy of what the account service has said last about projects and their plans, for times without a network. A damaged
  * file fails with its path: nobody may take it for a project without content.
@@ -34,6 +37,8 @@ const PlansMetadataSchema = SyncedSchema.extend({ source: z.literal('server'), v
 export class ProjectStore {
   readonly #folder: string
   readonly #now: () => number
+  /** What this process has written last, by path. */
+  readonly #written = new Map<string, { text: string; at: number }>()
 
   constructor({ dataDir, now }: Pick<ServiceBase, 'dataDir' | 'now'>) {
     this.#folder = join(dataDir, 'projects')
@@ -43,7 +48,7 @@ export class ProjectStore {
   writeProject(project: Project, accountId: string | undefined): StoredProject {
     const path = this.#getProjectPath(project.id)
     const stored = { project, readers: addReader(readReaders(path), accountId), lastSyncedAt: this.#getTime() }
-    writeJsonAtomic(path, stored)
+    this.#write(path, stored)
     return stored
   }
 
@@ -63,7 +68,7 @@ export class ProjectStore {
     const version = entries.toSorted().join('|')
     const readers = addReader(readReaders(path), accountId)
     const stored: StoredPlans = { plans, source: 'server', version, readers, lastSyncedAt: this.#getTime() }
-    writeJsonAtomic(path, stored)
+    this.#write(path, stored)
     return stored
   }
 
@@ -109,6 +114,16 @@ export class ProjectStore {
   removeProject(projectId: string): void {
     rmSync(this.#getProjectPath(projectId), { force: true })
     rmSync(join(this.#folder, projectId), { recursive: true, force: true })
+  }
+
+  /** Whoever looks at a project has it read every few seconds. */
+  #write(path: string, { lastSyncedAt, ...content }: Synced): void {
+    const known = this.#written.get(path)
+    const text = JSON.stringify(content)
+    const isFresh = known?.text === text && Date.parse(lastSyncedAt) - known.at < REWRITE_MS && existsSync(path)
+    if (isFresh) return
+    writeJsonAtomic(path, { ...content, lastSyncedAt })
+    this.#written.set(path, { text, at: Date.parse(lastSyncedAt) })
   }
 
   #listNames(): string[] {

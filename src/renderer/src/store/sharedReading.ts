@@ -58,7 +58,8 @@ export class SharedReading<Value> {
         this.#isOutdated = false
         value = await this.#needs.read((beginning) => this.#state.set({ value: beginning, error: null }))
       } while (this.#isOutdated)
-      this.#state.set({ value, error: null })
+      const known = this.#state.getState()
+      if (known.error !== null || !Object.is(known.value, value)) this.#state.set({ value, error: null })
     } catch (error) {
       this.#state.set({ ...this.#state.getState(), error: formatError(error) })
     }

@@ -2,7 +2,7 @@ import { memo, useLayoutEffect, useState } from 'react'
 import { isWork } from '../../../../shared/plans/planGraph.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Store, useStore } from '../../store/index.ts'
-import { isEqual } from './keepKnownItems.ts'
+import { isEqual } from '../../store/isEqual.ts'
 import { PlanMilestone, PlanTask, type PlanLine, type TaskActions } from './PlanTask.tsx'
 
 export type Lines = Store<ReadonlyMap<string, PlanLine>>

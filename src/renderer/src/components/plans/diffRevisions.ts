@@ -1,5 +1,5 @@
 import type { PlanItem, PlanRevision } from '@loomdesk/ipc/areas/plan'
-import { isEqual } from './keepKnownItems.ts'
+import { isEqual } from '../../store/index.ts'
 
 type Items = Pick<PlanRevision, 'items'>
 

@@ -1,8 +1,8 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { PlanItem, PlanState, PlanSummary } from '@loomdesk/ipc/areas/plan'
 import { invoke, onEvent, onReconnect, Refusal } from '../../ipc/index.ts'
-import { Store } from '../../store/index.ts'
-import { isEqual, keepKnownItems } from './keepKnownItems.ts'
+import { isEqual, Store } from '../../store/index.ts'
+import { keepKnownItems } from './keepKnownItems.ts'
 
 /** Which plan is meant, and who looks at it. */
 export interface PlanPlace {

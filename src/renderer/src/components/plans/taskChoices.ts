@@ -1,5 +1,5 @@
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
-import { isEqual } from './keepKnownItems.ts'
+import { isEqual } from '../../store/index.ts'
 import type { TaskDetails } from './planEdits.ts'
 
 type Choice = 'agent' | 'model' | 'effort'

@@ -1,5 +1,5 @@
 import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
-import { SharedReading, useStore } from '../../store/index.ts'
+import { isEqual, SharedReading, useStore } from '../../store/index.ts'
 import { readProjectAccessFailure } from './projectFailure.ts'
 
 interface Latest<Value> {
@@ -15,22 +15,30 @@ interface Needs<Value> {
   follow(onChange: () => void): () => void
 }
 
+/** Nobody tells what other people change. As long as the person looks, they see it after this time. */
+const FRESH_MS = 10_000
+
 /** What was read last stays while the account service cannot be reached. A refusal takes it away. */
 export class ProjectReading<Value> extends SharedReading<Latest<Value>> {
   constructor({ read, follow }: Needs<Value>) {
     super({
-      read: () =>
-        read().then(
+      read: async () => {
+        const latest = await read().then(
           (value) => ({ value, error: null }),
           (cause: unknown) => {
             const error = readProjectAccessFailure(cause) ?? 'server_error'
             return { value: refusals.has(error) ? undefined : this.current, error }
           },
-        ),
+        )
+        const known = this.getState().value
+        return known && isEqual(known, latest) ? known : latest
+      },
       follow(onChange) {
+        const timer = setInterval(() => document.visibilityState === 'visible' && onChange(), FRESH_MS)
         window.addEventListener('online', onChange)
         const stop = follow(onChange)
         return () => {
+          clearInterval(timer)
           window.removeEventListener('online', onChange)
           stop()
         }

@@ -47,6 +47,10 @@ const en = {
     notChanged: 'The change was not saved',
     notCreated: 'It was not created',
     notDeleted: 'It was not deleted',
+    deleted: '“{{title}}” is deleted',
+    deletionPending: 'Something of it is left on this computer. LoomDesk clears it away when it starts next.',
+    listFailed: 'The projects could not be read. {{reason}}',
+    unreadWithFolder: 'Its projects could not be read, and stay.',
     iconCategory: {
       general: 'General',
       tech: 'Technology',
@@ -129,6 +133,10 @@ const es: typeof en = {
     notChanged: 'El cambio no se ha guardado',
     notCreated: 'No se ha podido crear',
     notDeleted: 'No se ha podido eliminar',
+    deleted: '«{{title}}» se ha eliminado',
+    deletionPending: 'Queda algo suyo en este equipo. LoomDesk lo quitará la próxima vez que se abra.',
+    listFailed: 'No se han podido leer los proyectos. {{reason}}',
+    unreadWithFolder: 'No se han podido leer sus proyectos, que se conservan.',
     iconCategory: {
       general: 'General',
       tech: 'Tecnología',

@@ -2,8 +2,9 @@ import type { ChannelInput } from '@loomdesk/ipc'
 import type { Project, ProjectResult, ProjectSummary } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { useMemo } from 'react'
+import { i18n } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { Store, storePerKey, useStore } from '../../store/index.ts'
+import { pushToast, Store, storePerKey, useStore } from '../../store/index.ts'
 import { samePath } from '../folders/index.ts'
 import { expectProjectResult, readProjectAccessFailure } from './projectFailure.ts'
 import { ProjectReading, useProjectReading } from './projectReading.ts'
@@ -105,12 +106,16 @@ export const useProjectsBeingDeleted = (): ReadonlySet<string> => useStore(delet
 export const useIsBeingDeleted = (projectId: string): boolean => useStore(deletions, (ids) => ids.has(projectId))
 
 /** Deletes it for all of its people. One that is gone already counts as deleted. */
-export async function deleteProject({ id, organizationId }: ProjectSummary): Promise<void> {
+export async function deleteProject({ id, title, organizationId }: ProjectSummary): Promise<void> {
   deletions.set(new Set(deletions.getState()).add(id))
   try {
     const answer = await invoke('project:delete', { projectId: id })
-    if (answer.ok || answer.error === 'not_found') await projectsOf(organizationId).reload()
-    else await expectProjectResult(Promise.resolve(answer))
+    const list = projectsOf(organizationId)
+    if (answer.ok || answer.error === 'not_found' || answer.deletionPending) await list.reload()
+    if (answer.ok || answer.error === 'not_found') return
+    const isGone = answer.deletionPending && list.failure === null && !list.current?.some((other) => other.id === id)
+    if (!isGone) await expectProjectResult(Promise.resolve(answer))
+    pushToast({ title: i18n.t('project.deleted', { title }), description: i18n.t('project.deletionPending') })
   } finally {
     deletions.set(new Set([...deletions.getState()].filter((other) => other !== id)))
   }

@@ -1,5 +1,5 @@
 import { useContext, useEffect, useEffectEvent, useMemo } from 'react'
-import { Icon, ListRow } from '../../components/ui/index.ts'
+import { Icon, InlineError, ListRow } from '../../components/ui/index.ts'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useOrganizationId } from '../../components/account/index.ts'
@@ -20,11 +20,11 @@ export function SessionSidebar() {
   const { session, showsArchived } = useContext(CircumstancesContext)
   const { openSession, openNewSession, toggleArchived } = useWorkbench()
   const commands = useWindowCommands('sidebar')
-  const { folders } = useFolders()
+  const { folders, error: foldersError, reload: reloadFolders } = useFolders()
   const arrangement = useArrangement()
 
   const { organizationId } = useOrganizationId()
-  const { projects } = useProjects(organizationId)
+  const { projects, error: projectsError, reload: reloadProjects } = useProjects(organizationId)
 
   const { sections, assigned, order, folderProperties } = arrangement
   const groups = useMemo(() => {
@@ -79,6 +79,16 @@ export function SessionSidebar() {
         )}
         <CommandIconButton command="addFolder" size="sm" />
       </div>
+      {foldersError !== null && (
+        <InlineError className="px-4 py-2" onRetry={reloadFolders}>
+          {t('sidebar.foldersFailed', { error: foldersError })}
+        </InlineError>
+      )}
+      {projectsError !== null && projects.length === 0 && (
+        <InlineError className="px-4 py-2" onRetry={reloadProjects}>
+          {t('project.listFailed', { reason: t(`project.error.${projectsError}`) })}
+        </InlineError>
+      )}
       <div className="min-h-0 flex-1">
         <SessionList
           groups={groups}

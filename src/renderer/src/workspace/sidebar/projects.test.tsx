@@ -213,3 +213,14 @@ test('a project says that it is being deleted, until it is gone or stays after a
   answered.resolve()
   await waitFor(() => expect(lines()).toEqual(['work', 'Shop', 'loose', 'b', 'a']))
 })
+
+test('projects that cannot be read are missed, and one press reads them', async () => {
+  const user = await openWorkspace()
+  failure = 'not_allowed'
+  act(() => bridge.play({ kind: 'project-updated', payload: {} }))
+  const { findByRole } = within(await screen.findByRole('alert'))
+  failure = undefined
+  await user.click(await findByRole('button', { name: 'Try again' }))
+  await screen.findByRole('button', { name: 'Site' })
+  expect(screen.queryByRole('alert')).toBeNull()
+})
