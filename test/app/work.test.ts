@@ -6,6 +6,7 @@ import { Computer } from '../support/application.ts'
 import { findBarriers } from '../support/barriers.ts'
 import { hasFocus } from '../support/hasFocus.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
+import { gitIn } from '../support/repository.ts'
 import { createShop, SHOP_TASK, shopScripts } from '../support/shop.ts'
 import { ask } from './ask.ts'
 import { connectModels } from './connectModels.ts'
@@ -31,7 +32,7 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   await page.getByRole('button', { name: 'corner-shop' }).click()
   await page.getByRole('button', { name: 'Choose “corner-shop”' }).click()
   await messageField(page).waitFor()
-  await page.getByText('In a copy of the folder').waitFor()
+  await page.getByText('In a copy, without what git ignores').waitFor()
   // The composer has the focus, so that people can write at once.
   await page.keyboard.type(SHOP_TASK)
   await page.keyboard.press('Enter')
@@ -52,8 +53,14 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   const readDiscount = () => readFileSync(join(shop, 'src/discount.js'), 'utf8')
   expect(readDiscount()).toContain('STEPS.find(')
   await page.getByRole('button', { name: 'Bring back into main' }).click()
+  const returning = page.getByRole('dialog', { name: 'Bring back into main' })
+  await returning.getByText('src/discount.js').waitFor()
+  await expectNoBarriers(page)
+  await returning.getByLabel('Message of the commit').fill('Give large orders their discount')
+  await returning.getByRole('button', { name: 'Bring back' }).click()
   await page.getByText('“main” has the changes now').waitFor()
   expect(readDiscount()).toContain('STEPS.findLast(')
+  expect(gitIn(shop, 'log', '-1', '--format=%s')).toBe('Give large orders their discount')
   const testResults = server.requests.flatMap(({ turns }) => turns.at(-1)?.results ?? []).map(({ text }) => text)
   expect(testResults.filter((text) => /pass \d/.test(text))).toEqual([
     expect.stringContaining('fail 1'),

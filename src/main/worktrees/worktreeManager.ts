@@ -45,6 +45,9 @@ interface Needs extends Pick<ServiceBase, 'config'> {
   folders: WorktreeFolders
 }
 
+/** So many of the files that would be lost are enough for a sentence. */
+const NAMED_FILES = 20
+
 /** Branches that nobody has named. */
 const OWN_BRANCHES = 'loom/'
 
@@ -259,7 +262,7 @@ async function refuseWork(
   if ((await listChanges(path)).length > 0) {
     throw localizedError(`The worktree at ${path} has uncommitted changes.`, 'worktree.uncommitted', { path })
   }
-  const files = withIgnored ? '' : (await findIgnored(path)).join(', ')
+  const files = withIgnored ? '' : (await findIgnored(path)).slice(0, NAMED_FILES).join(', ')
   if (files === '') return
   const message = `The worktree at ${path} holds files that git ignores: ${files}`
   throw localizedError(message, 'worktree.ignored', { path, files })

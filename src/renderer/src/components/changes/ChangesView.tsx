@@ -4,8 +4,11 @@ import { useContext } from 'react'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
+import { useSession } from '../sessions/index.ts'
 import { ChangeCounts } from '../ui/ChangeCounts.tsx'
-import { Button, EmptyState, Icon, IconButton, InlineError } from '../ui/index.ts'
+import { CommitRows } from '../ui/CommitRows.tsx'
+import { Button, EmptyState, Icon, IconButton, InlineError, ScrollArea } from '../ui/index.ts'
+import { copyCommitsOf } from '../worktrees/index.ts'
 import { changesOf, type Changes } from './changesOf.ts'
 import { ChangeList } from './ChangeList.tsx'
 import { CommitDialog } from './CommitDialog.tsx'
@@ -33,16 +36,35 @@ export function ChangesView({ sessionId, onOpenFile }: ChangesViewProps) {
   if (!value.hasRepository) {
     return <EmptyState title={t('changes.noRepository')} description={t('changes.noRepositoryHint')} />
   }
-  if (value.files.length === 0 && !comments.some(({ status }) => status === 'open')) {
-    return <EmptyState title={t('changes.none')} description={t('changes.noneHint')} />
-  }
+  const isEmpty = value.files.length === 0 && !comments.some(({ status }) => status === 'open')
   return (
     <div className="flex h-full flex-col">
-      <Summary sessionId={sessionId} files={value.files} />
+      <CopyCommits sessionId={sessionId} />
+      {!isEmpty && <Summary sessionId={sessionId} files={value.files} />}
       <div className="min-h-0 flex-1">
-        <ChangeList sessionId={sessionId} changes={value} comments={comments} onOpenFile={onOpenFile} />
+        {isEmpty ? (
+          <EmptyState title={t('changes.none')} description={t('changes.noneHint')} />
+        ) : (
+          <ChangeList sessionId={sessionId} changes={value} comments={comments} onOpenFile={onOpenFile} />
+        )}
       </div>
     </div>
+  )
+}
+
+/** What is committed in a copy is no change any more, and yet nowhere else. */
+function CopyCommits({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
+  const branch = useSession(sessionId)?.baseBranch
+  const { value: commits = [] } = useStore(copyCommitsOf(sessionId))
+  if (branch === undefined || commits.length === 0) return null
+  return (
+    <section className="shrink-0 border-b border-border px-3 py-2">
+      <h3 className="font-medium">{t('copy.commitsMissing', { count: commits.length, branch })}</h3>
+      <ScrollArea aria-label={t('changes.commits')} className="max-h-32">
+        <CommitRows commits={commits} />
+      </ScrollArea>
+    </section>
   )
 }
 

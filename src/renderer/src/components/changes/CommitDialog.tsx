@@ -4,12 +4,13 @@ import { invoke } from '../../ipc/index.ts'
 import { pushToast, useDraft, useStore } from '../../store/index.ts'
 import { useUnsavedFiles } from '../files/index.ts'
 import { Button, InlineError, Modal, Textarea, useAttempt } from '../ui/index.ts'
-import { gitStatusOf } from './gitStatusOf.ts'
+import { commitHooksOf, gitStatusOf } from './gitStatusOf.ts'
 
 /** Asks for the message of a commit, and says where it goes. What a hook has to say stands below it. */
 export function CommitDialog({ sessionId, onClose }: { sessionId: string } & DialogProps) {
   const { t } = useTranslation()
   const { value: status, error: unreadable } = useStore(gitStatusOf(sessionId))
+  const { value: hooks = [] } = useStore(commitHooksOf(sessionId))
   const unsaved = useUnsavedFiles(sessionId)
   const { value: message, write, end } = useDraft(`commit ${sessionId}`, '')
   const { isBusy, error: failure, attempt } = useAttempt()
@@ -63,6 +64,11 @@ export function CommitDialog({ sessionId, onClose }: { sessionId: string } & Dia
             if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void commit()
           }}
         />
+        {hooks.length > 0 && (
+          <p className="text-pretty wrap-anywhere text-muted">
+            {t('changes.hooks', { count: hooks.length, names: hooks.join(', ') })}
+          </p>
+        )}
         {unsaved.length > 0 && (
           <p className="text-pretty wrap-anywhere text-muted">{t('files.leftOut', { paths: unsaved.join(', ') })}</p>
         )}

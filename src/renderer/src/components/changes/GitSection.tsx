@@ -1,11 +1,11 @@
 import type { GitCommit, GitStatus } from '@loomdesk/ipc/areas/git'
 import { useContext, useState } from 'react'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
-import { formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { useSelectedSession } from '../sessions/index.ts'
+import { CommitRows } from '../ui/CommitRows.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button } from '../ui/index.ts'
 import { followFolder } from '../sessions/followFolder.ts'
@@ -71,14 +71,7 @@ function RepositoryState({ sessionId, projectPath, status }: RepositoryProps & {
       {others.length > 0 && (
         <p className="text-pretty wrap-anywhere text-muted">{t('changes.branches', { names: others.join(', ') })}</p>
       )}
-      {commits.map(({ hash, message, author, committedAt }) => (
-        <div key={hash}>
-          <p className="truncate">{message}</p>
-          <p className="text-secondary text-muted tabular-nums">
-            <span className="font-mono">{hash.slice(0, 7)}</span> · {author} · {formatTime(committedAt)}
-          </p>
-        </div>
-      ))}
+      <CommitRows commits={commits} />
     </SectionCard>
   )
 }

@@ -10,3 +10,8 @@ export const gitStatusOf = storePerKey(
       follow: (onChange) => followFolder(sessionId, onChange),
     }),
 )
+
+/** The hooks of the repository that a commit runs. */
+export const commitHooksOf = storePerKey(
+  (sessionId) => new SharedReading({ read: () => invoke('git:commitHooks', { sessionId }) }),
+)

@@ -102,7 +102,7 @@ test('a session begins as the screen shows it, and has its effort before its fir
 test('a session begins in a copy, until the person chooses the folder itself, which holds for the next ones', async () => {
   bridge.answer({ 'worktree:preview': { branch: 'main', changes: 2 } })
   const { unmount } = show()
-  await screen.findByText('In a copy, without your 2 uncommitted changes')
+  await screen.findByText('In a copy, without your 2 uncommitted changes and what git ignores')
   await write('Mend the login{Enter}')
   await waitFor(() => expect(log.at(-1)).toEqual(['send', 'Mend the login']))
   expect(log[0]).toMatchObject([

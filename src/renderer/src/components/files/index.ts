@@ -1,2 +1,2 @@
 export { openMentionedFile } from './openMentionedFile.ts'
-export { listUnsavedFiles, useUnsavedFiles } from './unsavedFiles.ts'
+export { useUnsavedFiles } from './unsavedFiles.ts'

@@ -1,7 +1,6 @@
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
-import { useState, type ReactNode } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
-import { Button } from '../ui/index.ts'
+import { Opener } from '../ui/Opener.fixture.tsx'
 import { noAuto } from './noAuto.ts'
 import { PlanPanel } from './PlanPanel.tsx'
 import { planOf, taskOf } from './plans.fixture.ts'
@@ -39,18 +38,6 @@ const show = (sessionId: string) => (
 )
 
 const ofPlan = { sessionId: 'plan-at-work', item: tasks[1]! }
-
-function Opener({ name, children }: { name: string; children(onClose: () => void): ReactNode }) {
-  const [isOpen, setOpen] = useState(false)
-  return (
-    <>
-      <Button variant="secondary" onClick={() => setOpen(true)}>
-        {name}
-      </Button>
-      {isOpen && children(() => setOpen(false))}
-    </>
-  )
-}
 
 export default {
   title: 'Plan',

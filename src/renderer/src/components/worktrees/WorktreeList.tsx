@@ -2,7 +2,7 @@ import type { Worktree } from '@loomdesk/ipc/areas/worktree'
 import { Trash2 } from 'lucide-react'
 import { Fragment, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { invoke } from '../../ipc/index.ts'
+import { invoke, Refusal } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { samePath } from '../folders/index.ts'
 import { isRunning, useSessionJobs } from '../jobs/index.ts'
@@ -16,7 +16,7 @@ export function WorktreeList({ projectPath }: { projectPath: string }) {
   const { t } = useTranslation()
   const { value: worktrees = [] } = useStore(worktreesOf(projectPath))
   const [branch, setBranch] = useState('')
-  const [removed, setRemoved] = useState<Worktree>()
+  const [removed, setRemoved] = useState<Worktree & { ignored?: string }>()
   const { isBusy, error, attempt } = useAttempt()
   const sessions = useSessions()
   const users = sessions.filter(({ worktreePath }) => worktreePath && removed && samePath(worktreePath, removed.path))
@@ -29,6 +29,16 @@ export function WorktreeList({ projectPath }: { projectPath: string }) {
   const create = async () => {
     if (await run(() => invoke('worktree:create', { projectPath, newBranch: branch.trim() }))) setBranch('')
   }
+  const remove = (worktree: NonNullable<typeof removed>) =>
+    run(async () => {
+      const { path, ignored } = worktree
+      try {
+        await invoke('worktree:remove', { path, projectPath, ...(ignored !== undefined && { withIgnored: true }) })
+      } catch (reason) {
+        if (!(reason instanceof Refusal) || reason.code !== 'worktree.ignored') throw reason
+        setRemoved({ ...worktree, ignored: reason.message })
+      }
+    })
   if (worktrees.length === 0) return null
   return (
     <div className="flex flex-col gap-3">
@@ -77,20 +87,22 @@ export function WorktreeList({ projectPath }: { projectPath: string }) {
         destructive
         title={t('purge.removeTitle')}
         description={
-          <>
-            {t('purge.removeHint', { path: removed?.path })}
-            {users.length > 0 && ` ${t('purge.removeUsed', { titles: users.map(({ title }) => title).join(', ') })}`}
-            {users.map(({ id }) => (
-              <Fragment key={id}>
-                <EndingJobs sessionId={id} />
-                <TerminalsWithoutFolder sessionId={id} />
-              </Fragment>
-            ))}
-          </>
+          removed?.ignored ?? (
+            <>
+              {t('purge.removeHint', { path: removed?.path })}
+              {users.length > 0 && ` ${t('purge.removeUsed', { titles: users.map(({ title }) => title).join(', ') })}`}
+              {users.map(({ id }) => (
+                <Fragment key={id}>
+                  <EndingJobs sessionId={id} />
+                  <TerminalsWithoutFolder sessionId={id} />
+                </Fragment>
+              ))}
+            </>
+          )
         }
         confirmLabel={t('purge.removeConfirm')}
         cancelLabel={t('common.cancel')}
-        onConfirm={() => removed && void run(() => invoke('worktree:remove', { path: removed.path, projectPath }))}
+        onConfirm={() => removed && void remove(removed)}
       />
     </div>
   )

@@ -1,5 +1,5 @@
 import { invoke } from '../../ipc/index.ts'
-import { SharedReading, storePerKey } from '../../store/index.ts'
+import { SharedReading, Store, storePerKey } from '../../store/index.ts'
 import { followFolder } from '../sessions/followFolder.ts'
 
 /** What a session has in its copy that is not merged. */
@@ -10,3 +10,15 @@ export const copyWorkOf = storePerKey(
       follow: (onChange) => followFolder(sessionId, onChange),
     }),
 )
+
+/** The commits in a session's copy that the branch lacks from which it began. */
+export const copyCommitsOf = storePerKey(
+  (sessionId) =>
+    new SharedReading({
+      read: () => invoke('worktree:listCommits', { sessionId }),
+      follow: (onChange) => followFolder(sessionId, onChange),
+    }),
+)
+
+/** Why the work of a session could not be brought back. */
+export const returnFailureOf = storePerKey(() => new Store<string | undefined>(undefined))

@@ -1,3 +1,4 @@
+export { copyCommitsOf } from './copyWork.ts'
 export { planCopy } from './copyPreviews.ts'
 export { CopyOfDeleted } from './CopyOfDeleted.tsx'
 export { NewSessionPlace } from './NewSessionPlace.tsx'

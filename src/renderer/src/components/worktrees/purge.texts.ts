@@ -10,7 +10,7 @@ const en = {
     current: 'The project itself',
     remove: 'Remove {{branch}}',
     removeTitle: 'Remove this copy?',
-    removeHint: '{{path}} goes with its installed packages and other ignored files. Its branch stays.',
+    removeHint: '{{path}} goes with its installed packages. Its branch stays.',
     removeUsed: 'Sessions that work in it go on in the folder of the project itself, among your own files: {{titles}}.',
     removeConfirm: 'Remove',
     newBranch: 'Name of a new branch',
@@ -50,7 +50,7 @@ const es: typeof en = {
     current: 'El propio proyecto',
     remove: 'Eliminar {{branch}}',
     removeTitle: '¿Eliminar esta copia?',
-    removeHint: '{{path}} desaparece con sus paquetes instalados y demás archivos ignorados. Su rama se conserva.',
+    removeHint: '{{path}} desaparece con sus paquetes instalados. Su rama se conserva.',
     removeUsed:
       'Las sesiones que trabajan en ella siguen en la carpeta del propio proyecto, entre tus archivos: {{titles}}.',
     removeConfirm: 'Eliminar',

@@ -1,5 +1,7 @@
 import { useState } from 'react'
 import type { Gallery } from '../../gallery/gallery.ts'
+import { Opener } from '../ui/Opener.fixture.tsx'
+import { BringBackDialog } from './BringBackDialog.tsx'
 import { CopiesSettings } from './CopiesSettings.tsx'
 import { NewSessionPlace } from './NewSessionPlace.tsx'
 
@@ -23,11 +25,29 @@ export default {
     'Before the first message': <Place folder="/code/website" />,
     'Without uncommitted changes': <Place folder="/code/changed" />,
     'In the folder itself': <Place folder="/code/website" isCopy={false} />,
+    'Before the work comes back': (
+      <Opener name="Bring back">
+        {(onClose) => (
+          <BringBackDialog session={{ id: 'copy', title: 'Mend the login', baseBranch: 'main' }} onClose={onClose} />
+        )}
+      </Opener>
+    ),
     Settings: <CopiesSettings />,
   },
   answers: {
     'worktree:preview': ({ projectPath }) =>
       projectPath === '/code/changed' ? { branch: longBranch, changes: 3 } : { branch: 'main', changes: 0 },
+    'worktree:findWork': { changes: 2, commits: 1, ignored: [] },
+    'worktree:previewBringBack': {
+      files: [
+        { path: 'src/login.ts', kind: 'modified', added: 12, removed: 3 },
+        { path: `${longBranch}/receipt.test.ts`, kind: 'added', added: 40, removed: 0 },
+        { path: 'src/old.ts', kind: 'deleted', added: 0, removed: 210 },
+      ],
+      commits: [{ hash: 'a1b2c3d4', message: 'Test the login', author: 'Ana', committedAt: Date.parse('2027-01-01') }],
+      isUncommitted: true,
+      hooks: ['pre-commit'],
+    },
     'git:branchesForPath': ['main', longBranch],
     'worktree:list': ({ projectPath }) =>
       ['main', longBranch].map((branch, index) => ({
