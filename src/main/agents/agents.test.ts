@@ -184,6 +184,27 @@ test('an agent with a copy of the folder leaves the folder alone, and says where
   expect(world.asked().some(({ body }) => JSON.stringify(body).includes(place))).toBe(true)
 })
 
+test('what an agent has done in its copy is found also when it was stopped', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, project } = world
+  createRepository(project)
+  server.play({
+    go: [spawn('write', { isolatedWorktree: true, background: true }), 'Begun.'],
+    write: [run('echo new > a.txt'), { wait: Infinity }],
+    '*': ['Heard.'],
+  })
+  const sessionId = await create()
+  await ask(world, sessionId, 'go')
+  const readTask = async () => (await invoke('task:list', { sessionId }))[0]
+  await expect.poll(async () => (await readTask())?.toolUses).toBe(1)
+  await expect.poll(() => JSON.stringify(world.asked().at(-1)?.body)).toContain('echo new')
+  await invoke('task:stop', { sessionId, taskId: (await readTask())?.taskId ?? '' })
+  expect(await readTask()).toMatchObject({
+    status: 'cancelled',
+    copy: { changes: expect.stringContaining('M\ta.txt') },
+  })
+})
+
 test('agents that have spent the limit of their chat ask no further, and the chat says why', async () => {
   const world = await openAgentWorld()
   const { create, invoke, server, events } = world

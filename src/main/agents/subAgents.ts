@@ -51,9 +51,7 @@ export interface AgentAnswer {
   copy?: TaskSummary['copy']
 }
 
-interface AgentEnd extends Pick<TurnEnd, 'finishReason' | 'text'> {
-  copy?: TaskSummary['copy']
-}
+type AgentEnd = Pick<TurnEnd, 'finishReason' | 'text'>
 
 /** Of the call that has started the agent. */
 type WorkContext = AgentToolContext & { signal: AbortSignal }
@@ -191,7 +189,7 @@ export class SubAgents {
       places.leave(root, taskId)
       this.#news.delete(taskId)
     }
-    const { finishReason, text, copy } = end
+    const { finishReason, text } = end
     const hasFailed = finishReason === 'error'
     tasks.change(taskId, {
       status: toTaskStatus(finishReason),
@@ -201,8 +199,8 @@ export class SubAgents {
       currentTarget: undefined,
       pendingApproval: false,
       ...(hasFailed ? { errorMessage: text } : { resultText: text }),
-      copy,
     })
+    const copy = tasks.find(taskId)?.copy
     this.#works.delete(taskId)
     if (order.background) this.#tell(taskId)
     const short = await shortenOutput(text, context, artifactStore, { label: 'agent reply' })
@@ -210,16 +208,15 @@ export class SubAgents {
   }
 
   async #runInPlace(taskId: string, order: AgentOrder, context: WorkContext): Promise<AgentEnd> {
-    const { sessions } = this.#needs
+    const { sessions, tasks } = this.#needs
     const { engine } = sessions.engine
     const { sessionId: parentSessionId, agentId, runId = agentId, signal } = context
     const root = findRootSession(parentSessionId)
     const sessionId = makeSubSessionId(root, taskId)
     const { config, leave, ...place } = await this.#workplaces.open(sessionId, parentSessionId, order)
     const stopFollowing = engine.subscribe((event) => this.#follow(root, taskId, event), { sessionId })
-    let end: AgentEnd | undefined
     try {
-      end = await runAgent(
+      return await runAgent(
         { ...this.#needs, engine, failures: this.#failures },
         {
           sessionId,
@@ -236,16 +233,15 @@ export class SubAgents {
             keepTurnOpen: (interrupted) => this.#keepTurnOpen(root, taskId, interrupted),
           },
           signal,
-          onModel: ({ providerId, modelId }) => this.#needs.tasks.change(taskId, { providerId, modelId }),
+          onModel: ({ providerId, modelId }) => tasks.change(taskId, { providerId, modelId }),
           isWorthAnotherModel: () => !hasReachedSpendLimit(sessions.store.requireRecord(root)),
         },
       )
     } finally {
       stopFollowing()
-      const copy = await leave()
-      if (end && copy) end = { ...end, copy }
+      // What it has done lies there, however it has ended.
+      tasks.change(taskId, { copy: await leave() })
     }
-    return end
   }
 
   #tell(taskId: string): void {

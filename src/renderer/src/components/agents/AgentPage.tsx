@@ -14,7 +14,7 @@ import { nameTask, StopTask, TaskFacts, TaskMark } from './TaskFacts.tsx'
 /** What one agent was asked, what it has done so far, and what it has answered. */
 export function AgentPage({ task, onBack }: { task: TaskSummary; onBack(): void }) {
   const { t } = useTranslation()
-  const { taskId, parentSessionId: sessionId, errorMessage } = task
+  const { taskId, parentSessionId: sessionId, errorMessage, copy } = task
   const [transcript] = useState(() =>
     createTaskReading(taskId, () => invoke('task:readMessages', { sessionId, taskId })),
   )
@@ -37,7 +37,25 @@ export function AgentPage({ task, onBack }: { task: TaskSummary; onBack(): void 
         {messages && <Transcript caller={{ sessionId, taskId }} messages={messages} isLive={isAtWork(task)} />}
         {error && <InlineError>{t('agents.unreadable', { error })}</InlineError>}
         {errorMessage && <InlineError>{translateEngineText(errorMessage)}</InlineError>}
+        {copy && <AgentCopy copy={copy} />}
       </ScrollArea>
     </div>
+  )
+}
+
+/** Its work is in no other folder until somebody takes it over. */
+function AgentCopy({ copy: { folder, changes } }: { copy: NonNullable<TaskSummary['copy']> }) {
+  const { t } = useTranslation()
+  // What git lists: the kind of each change, and the file.
+  const files = [...changes.matchAll(/^[A-Z]\t(.+)$/gm)].map(([, path = '']) => path)
+  return (
+    <section className="border-t border-border pt-2">
+      <p className="text-pretty wrap-anywhere">{t('agents.copy', { folder })}</p>
+      <ul className="mt-1 font-mono text-code wrap-anywhere text-muted">
+        {files.map((path) => (
+          <li key={path}>{path}</li>
+        ))}
+      </ul>
+    </section>
   )
 }

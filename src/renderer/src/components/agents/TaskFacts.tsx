@@ -49,6 +49,7 @@ export function TaskFacts({ task }: { task: TaskSummary }) {
   const tokens = tokensIn + tokensOut
   const facts = [
     action ? t(action.key, { tool: '', target: '', ...action.values }) : t(`agents.look.${look}`),
+    task.copy && t('agents.inCopy'),
     look === 'queued' ? undefined : formatDuration((endedAt ?? now) - startedAt),
     nameModel(options, { providerId, modelId }),
     costUsd === undefined ? tokens > 0 && t('chat.turnTokens', { tokens: formatTokens(tokens) }) : formatUsd(costUsd),

@@ -29,6 +29,16 @@ function task(taskId: string, title: string, more: Partial<TaskSummary> = {}): T
 
 const ended = { endedAt: start + 40_000, costUsd: 0.034 }
 const failed = task('d', 'Count the words', { ...ended, status: 'failed', errorMessage: 'The key was refused.' })
+const apart = task('c', 'Look for dead links', {
+  ...ended,
+  status: 'completed',
+  copy: {
+    folder: '/home/ana/.loomdesk/worktrees/website/loom-agent-1a2b3c4d-5e6f7a8b',
+    branch: 'loom/agent-1a2b3c4d-5e6f7a8b',
+    changes:
+      'It has changed these files:\nM\tdocs/start.md\nA\tdocs/links/checked-in-the-whole-documentation.md\nThe copy',
+  },
+})
 const tasks = [
   task('a', 'Find who calls the price list', {
     agentName: 'review',
@@ -38,7 +48,7 @@ const tasks = [
   }),
   task('a1', 'Read the tests of the price list', { parentTaskId: 'a', phase: 'queued' }),
   task('b', 'Translate the receipts', { pendingApproval: true }),
-  task('c', 'Look for dead links', { ...ended, status: 'completed' }),
+  apart,
   failed,
   task('e', 'Sort the pictures', { ...ended, status: 'cancelled' }),
 ]
@@ -56,6 +66,11 @@ export default {
     'One that has failed': (
       <div className="max-w-105 border border-border">
         <AgentPage task={failed} onBack={() => {}} />
+      </div>
+    ),
+    'One with a copy of its own': (
+      <div className="max-w-105 border border-border">
+        <AgentPage task={apart} onBack={() => {}} />
       </div>
     ),
   },
