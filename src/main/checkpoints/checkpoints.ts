@@ -1,11 +1,13 @@
 import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
-import { assertSafeSessionId, type ProviderMessage } from '@loomdesk/engine-shared'
+import { join, relative } from 'node:path'
+import { declareBuiltinTool, resolveRealPath } from '@loomdesk/engine-core'
+import { assertSafeSessionId, isPathInside, type ProviderMessage, toSlashes } from '@loomdesk/engine-shared'
 import { localizedError, localizedText } from '@loomdesk/ipc'
 import type { CheckpointSummary, PendingRewind, RewindReport } from '@loomdesk/ipc/areas/checkpoint'
 import type { ServiceBase } from '../service/index.ts'
 import { opensTurn, type SessionManager } from '../sessions/index.ts'
 import { addCheckpoint, type CheckpointEntry, findCheckpointForRun, readCheckpoints } from './checkpointEntries.ts'
+import { IgnoredFiles } from './ignoredFiles.ts'
 import { isChangedByOthers, replaceFiles } from './replaceFiles.ts'
 import { FileRewindJournal, readRunCount, type RewindPlan } from './rewindJournal.ts'
 import { deleteCheckpointRefs, WorkspaceHistory } from './workspaceHistory.ts'
@@ -62,6 +64,27 @@ export class Checkpoints {
   noteTurnEnd(sessionId: string): Promise<void> {
     return this.#attempt(sessionId, 'The files at the end of a turn could not be noted', async (workspace) => {
       await workspace.keep(await workspace.capture(), TURN_END, AGENT_END)
+      const ignored = this.#ignoredOf(sessionId)
+      const held = await workspace.findHeld(ignored.listOpen())
+      ignored.close((path) => held.has(path))
+    })
+  }
+
+  /**
+   * Call it before a tool runs. Of files that git ignores, no checkpoint knows how they were, so the old ones are kept where the
+   * tool says which it writes. It never fails.
+   */
+  async keepIgnored(sessionId: string, toolName: string, input: unknown): Promise<void> {
+    const folder = resolveRealPath(this.#needs.sessions.resolveFolder(sessionId))
+    const targets = declareBuiltinTool(toolName, folder)?.targets?.(input) ?? []
+    const inside =
+      targets === 'unknown'
+        ? []
+        : targets.flatMap(({ kind, realPath }) => (kind === 'write' && isPathInside(folder, realPath) ? realPath : []))
+    if (inside.length === 0) return
+    await this.#attempt(sessionId, 'An ignored file could not be kept', async (workspace) => {
+      const held = await workspace.findHeld(inside)
+      for (const path of inside) if (!held.has(path)) this.#ignoredOf(sessionId).remember(path, this.#needs.now())
     })
   }
 
@@ -101,14 +124,14 @@ export class Checkpoints {
   /** Takes back what came after a checkpoint, in the files and in the conversation. */
   async rewind(sessionId: string, runCount: number): Promise<RewindReport> {
     return this.#atRest(sessionId, async (workspace) => {
-      const { report, tree, checkpoint, spared } = await this.#prepareRewind(workspace, sessionId, runCount)
+      const { report, tree, checkpoint, kept } = await this.#prepareRewind(workspace, sessionId, runCount)
       requireUnblocked(report)
       if (!checkpoint) return report
       const startedAt = this.#needs.now()
       const before = await workspace.keep(tree, `${startedAt}-before-undo`)
       const { ref, messageId, left = ref } = checkpoint
-      const target = await this.#keepTarget(workspace, { ref, tree, kept: [...spared, ...(report.filesKept ?? [])] })
-      const plan = { before, target, messageId, left }
+      const target = await this.#keepTarget(workspace, { ref, tree, kept })
+      const plan = { before, target, messageId, left, since: checkpoint.createdAt }
       const run = `run:${sessionId}:${checkpoint.runCount}`
       this.#journalOf(sessionId).begin({ sessionId: run, startedAt, phase: 'files', plan })
       await this.#applyRewind(workspace, sessionId, tree, plan)
@@ -141,7 +164,10 @@ export class Checkpoints {
       const isDirty = await isChangedByOthers(workspace, plan, tree)
       const report: RewindReport = {
         messagesRemoved: countFrom(messages, plan.messageId),
-        filesRestored: await workspace.listDifferences(tree, plan.target),
+        filesRestored: [
+          ...(await workspace.listDifferences(tree, plan.target)),
+          ...this.#listIgnored(sessionId, plan.since).restored,
+        ],
         blockedReasons: isDirty ? ['workspace_dirty'] : [],
       }
       requireUnblocked(report)
@@ -172,17 +198,28 @@ export class Checkpoints {
     const changes =
       checkpoint && files.length > 0 ? await divideChanges(workspace, tree, checkpoint, history) : undefined
     const isKept = (path: string) => changes?.own.has(path) === true && !changes.ofTurns.has(path)
-    const { kept, restored = [] } = Object.groupBy(files, (path) => (isKept(path) ? 'kept' : 'restored'))
+    const { kept = [], restored = [] } = Object.groupBy(files, (path) => (isKept(path) ? 'kept' : 'restored'))
     const shared = restored.filter((path) => changes?.own.has(path))
+    const ignored = this.#listIgnored(sessionId, checkpoint?.createdAt)
+    const allKept = [...kept, ...ignored.kept].toSorted()
     const report: RewindReport = {
       messagesRemoved: checkpoint ? countFrom(messages, checkpoint.messageId) : 0,
-      filesRestored: restored,
-      ...(kept && { filesKept: kept }),
+      filesRestored: [...restored, ...ignored.restored].toSorted(),
+      ...(allKept.length > 0 && { filesKept: allKept }),
       ...(shared.length > 0 && { filesShared: shared }),
       ...(tooLarge.length > 0 && { filesTooLarge: tooLarge }),
       blockedReasons: (await workspace.isAt(TURN_END, tree)) ? [] : ['workspace_dirty'],
     }
-    return { report, tree, checkpoint, spared }
+    return { report, tree, checkpoint, kept: [...spared, ...kept] }
+  }
+
+  /** What an undo does to files that git ignores, relative to the session's folder. */
+  #listIgnored(sessionId: string, since = Infinity): { kept: string[]; restored: string[] } {
+    const folder = resolveRealPath(this.#needs.sessions.resolveFolder(sessionId))
+    const undone = this.#ignoredOf(sessionId).findUndone(since)
+    const list = (isKept: boolean) =>
+      undone.flatMap((file) => (file.isKept === isKept ? toSlashes(relative(folder, file.path)) : []))
+    return { kept: list(true), restored: list(false) }
   }
 
   /** A state to go back to, in which some files stay as they are now. */
@@ -203,6 +240,7 @@ export class Checkpoints {
       const { messageId } = plan
       if (countFrom(messages, messageId) > 0) await this.#needs.sessions.cutConversation(sessionId, messageId)
     })
+    if (plan.since !== undefined) this.#ignoredOf(sessionId).undo(plan.since)
     const end = await workspace.capture()
     await workspace.keep(end, TURN_END)
     await workspace.keep(plan.left === undefined ? end : `${plan.left}^{tree}`, AGENT_END)
@@ -256,6 +294,10 @@ export class Checkpoints {
     this.#work.set(sessionId, settled)
     void settled.then(() => this.#work.get(sessionId) === settled && this.#work.delete(sessionId))
     return result
+  }
+
+  #ignoredOf(sessionId: string): IgnoredFiles {
+    return new IgnoredFiles(join(this.#locate(sessionId), 'ignored.json'))
   }
 
   #journalOf(sessionId: string): FileRewindJournal {

@@ -88,6 +88,12 @@ export class ExactRepository {
     await this.#git([...args, '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') })
   }
 
+  /** Which of some files the last capture holds as they were. */
+  async listHeld(paths: readonly string[]): Promise<string[]> {
+    const entries = await this.#list(['--literal-pathspecs', 'ls-files', '-v', '-z', '--', ...paths])
+    return entries.flatMap((entry) => (entry.startsWith('H ') ? entry.slice(2) : []))
+  }
+
   /** Answers a tree with some files as they lie in another working tree. Those that are missing there go. */
   async replace(tree: string, paths: readonly string[], workTree: string): Promise<string> {
     const index = `${this.indexPath}.replaced`
@@ -223,7 +229,7 @@ export class ExactRepository {
     }
   }
 
-  async #list(args: readonly string[], options: { index: string }): Promise<string[]> {
+  async #list(args: readonly string[], options?: { index: string }): Promise<string[]> {
     return splitList(await this.#git(args, options))
   }
 

@@ -66,10 +66,11 @@ function followRuns(checkpoints: Checkpoints, sessionId: string): SessionExtensi
         mayHaveChangedFiles = false
         taken = checkpoints.take(sessionId)
       },
-      async beforeTool({ isReadOnly }) {
+      async beforeTool({ input, isReadOnly, toolCall }) {
         if (isReadOnly) return
         mayHaveChangedFiles = true
         await taken
+        await checkpoints.keepIgnored(sessionId, toolCall.toolName, input)
       },
       async afterRun({ snapshot }) {
         // A person may change a file as soon as the turn has ended.

@@ -12,6 +12,8 @@ const RewindPlan = z.object({
   messageId: z.string(),
   /** The files as the agent had left them then. What differs from them is the person's. */
   left: z.string().optional(),
+  /** When the first turn began that is taken back. */
+  since: z.number().optional(),
 })
 export type RewindPlan = z.infer<typeof RewindPlan>
 

@@ -1,14 +1,16 @@
 import { existsSync, statSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import {
   captureFiles,
   GitError,
   INSTALLED_FOLDERS,
   mayHaveRepository,
+  resolveRealPath,
   runGit,
   snapshotSettings,
 } from '@loomdesk/engine-core'
+import { isPathInside } from '@loomdesk/engine-shared'
 import { convertState } from './convertedStates.ts'
 import { type Capture, ExactRepository } from './exactRepository.ts'
 
@@ -56,6 +58,14 @@ export class WorkspaceHistory {
   async capture(): Promise<string> {
     this.#captured = await this.#exact.capture()
     return this.#captured.tree
+  }
+
+  /** Which of some files the session's last capture holds. Those that git ignores or passes over are none. */
+  async findHeld(paths: readonly string[]): Promise<Set<string>> {
+    const folder = resolveRealPath(this.#place.folder)
+    const inside = paths.filter((path) => isPathInside(folder, path)).map((path) => relative(folder, path))
+    const held = inside.length === 0 ? [] : await this.#exact.listHeld(inside)
+    return new Set(held.map((path) => join(folder, path)))
   }
 
   /** What the last capture has left out because it was too large. */

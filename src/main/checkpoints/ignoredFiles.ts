@@ -1,0 +1,104 @@
+import { createHash } from 'node:crypto'
+import { lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { readJsonFile, writeFileAtomicPreservingMode, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { z } from 'zod'
+
+/** What an agent has done to a file in one turn. */
+const Change = z.object({
+  path: z.string(),
+  at: z.number(),
+  /** The file as it was, in Base64. Missing when there was none. */
+  before: z.string().optional(),
+  /** A digest of what the agent has left. Missing until its turn is over. */
+  left: z.string().optional(),
+})
+type Change = z.infer<typeof Change>
+
+/** Digests are never empty. */
+const NO_FILE = ''
+
+/**
+ * Keeps what agents overwrite of files that git ignores or passes over, which no checkpoint holds. They often hold secrets, so
+ * they lie in a file of the person's own, and never in a repository.
+ */
+export class IgnoredFiles {
+  readonly #storePath: string
+
+  constructor(storePath: string) {
+    this.#storePath = storePath
+  }
+
+  /** Call it before an agent changes a file. The first time in a turn counts. */
+  remember(path: string, at: number): void {
+    const changes = this.#read()
+    if (changes.some((change) => change.path === path && change.left === undefined)) return
+    this.#write([...changes, { path, at, before: readIfFile(path)?.toString('base64') }])
+  }
+
+  /** The files of the turn that is ending. */
+  listOpen(): string[] {
+    return this.#read().flatMap(({ path, left }) => (left === undefined ? path : []))
+  }
+
+  /** Notes how the agent has left them. Those that a checkpoint holds are none of ours. */
+  close(isHeld: (path: string) => boolean): void {
+    const changes = this.#read()
+    if (changes.every(({ left }) => left !== undefined)) return
+    this.#write(
+      changes.flatMap((change) => {
+        if (change.left !== undefined) return change
+        const left = digest(readIfFile(change.path))
+        return isHeld(change.path) || left === digest(decode(change.before)) ? [] : { ...change, left }
+      }),
+    )
+  }
+
+  /**
+   * What an undo would do to the files that agents have changed since a time. One that somebody else has changed stays, or
+   * goes back to what they had made of it.
+   */
+  findUndone(since: number): { path: string; contents: Buffer | undefined; isKept: boolean }[] {
+    const changes = this.#read().filter(({ at }) => at >= since)
+    return [...Map.groupBy(changes, ({ path }) => path)].map(([path, ofFile]) => {
+      const present = readIfFile(path)
+      let contents = present
+      for (const { before, left } of ofFile.toReversed()) {
+        if (digest(contents) !== left) break
+        contents = decode(before)
+      }
+      return { path, contents, isKept: digest(contents) === digest(present) }
+    })
+  }
+
+  undo(since: number): void {
+    for (const { path, contents, isKept } of this.findUndone(since)) {
+      if (isKept) continue
+      if (contents === undefined) {
+        rmSync(path, { force: true })
+        continue
+      }
+      mkdirSync(dirname(path), { recursive: true })
+      writeFileAtomicPreservingMode(path, contents)
+    }
+    this.#write(this.#read().filter(({ at }) => at < since))
+  }
+
+  #read(): Change[] {
+    return z.array(Change).parse(readJsonFile(this.#storePath) ?? [])
+  }
+
+  #write(changes: readonly Change[]): void {
+    if (changes.length === 0) rmSync(this.#storePath, { force: true })
+    else writeJsonAtomic(this.#storePath, changes, undefined, { mode: 0o600 })
+  }
+}
+
+const decode = (text: string | undefined) => (text === undefined ? undefined : Buffer.from(text, 'base64'))
+
+const digest = (contents: Buffer | undefined) =>
+  contents === undefined ? NO_FILE : createHash('sha256').update(contents).digest('hex')
+
+function readIfFile(path: string): Buffer | undefined {
+  return lstatSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path) : undefined
+}
