@@ -4,7 +4,7 @@ import type { Logger } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import { mapAuthFailure } from './authFailures.ts'
 import { type AccountsAnswer, TOKEN_HEADER } from './callAccountsService.ts'
-import { usesLocalService } from './serviceAddress.ts'
+import { isSameService, usesLocalService } from './serviceAddress.ts'
 import {
   AUTH_SESSION_SECRET_ID,
   parseAuthUser,
@@ -179,7 +179,7 @@ export class AccountSession {
     try {
       const text = secrets.get(AUTH_SESSION_SECRET_ID)
       const stored = text === null ? null : parseStoredSession(text, this.#time())
-      const isOfThisService = stored?.baseUrl === undefined || stored.baseUrl === configuredUrl
+      const isOfThisService = stored?.baseUrl === undefined || isSameService(stored.baseUrl, configuredUrl)
       return isOfThisService ? stored : null
     } catch (error) {
       log.error({ err: error }, 'el registro de sesión guardado es ilegible')

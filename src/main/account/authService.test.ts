@@ -190,6 +190,13 @@ test.each([
   expect(run.auth.sessionToken()).toBe('new')
 })
 
+test('a slash or a blank at the end of the service’s address signs nobody out', () => {
+  for (const configured of ['https://accounts.example/', ' https://accounts.example']) {
+    const secrets = signedIn({ baseUrl: 'https://accounts.example' })
+    expect(start(unasked, secrets, {}, configured).auth.status().signedIn).toBe(true)
+  }
+})
+
 test.each([
   { status: 400, code: 'USER_ALREADY_EXISTS', error: 'email_taken' },
   { status: 400, code: 'PASSWORD_TOO_SHORT', error: 'weak_password' },

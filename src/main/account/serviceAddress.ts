@@ -14,10 +14,19 @@ export function resolveAuthBaseUrl(configured: string | undefined): string {
   return resolveAuthUrl(configured, authBaseUrl.key, LOCAL_SERVICE_URL)
 }
 
+/** People write an address with a slash at its end, or without. */
+export function isSameService(one: string | undefined, other: string | undefined): boolean {
+  return trimAddress(one) === trimAddress(other)
+}
+
+function trimAddress(configured = ''): string {
+  return configured.trim().replace(/\/+$/, '')
+}
+
 /** A setting that is there but wrong is an error: the fallback would send passwords to somebody else. */
 export function resolveAuthUrl(configured: string | undefined, key: string, fallback: string): string {
   if (!configured?.trim()) return fallback
-  const url = configured.trim().replace(/\/+$/, '')
+  const url = trimAddress(configured)
   const protocol = URL.parse(url)?.protocol
   if (!protocol) throw new Error(`${key} no es una URL válida: ${configured}`)
   if (protocol !== 'http:' && protocol !== 'https:') {

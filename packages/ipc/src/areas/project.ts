@@ -66,7 +66,7 @@ export const ProjectPlanSchema = z.object({
   orderHint: z.int(),
   /** How its tasks stand, without those that were dropped. Older services don't say. */
   taskCounts: z.record(z.enum(['pending', 'in_progress', 'blocked', 'done']), z.int()).nullish(),
-  createdAt: time,
+  createdAt: time.optional(),
   updatedAt: time,
   /** The account that works on it, and until when that holds. */
   reservedBy: text.nullish(),
