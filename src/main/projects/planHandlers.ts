@@ -17,7 +17,11 @@ export function buildPlanHandlers({ service, mirror, planSessions, plans }: Need
   const { reservations, uploads } = plans
   return serve(projectPlanChannels, {
     // The tasks of a plan are read when somebody opens it: a project can have many plans.
-    'session:projectPlans': ({ projectId }) => mirror.readPlans(projectId),
+    async 'session:projectPlans'({ projectId }) {
+      const answer = await mirror.readPlans(projectId)
+      if (answer.ok && !answer.cached) await plans.finishSharing(projectId, answer.plans)
+      return answer
+    },
     async 'session:projectCreate'(input) {
       const { projectId, sessionId: planId } = input
       const owner = planSessions.findOwner(planId)

@@ -1,7 +1,7 @@
 import { localizedError } from '@loomdesk/ipc'
 import type { PlanItem, PlanRevision } from '@loomdesk/ipc/areas/plan'
-import type { ProjectFailure, ProjectResult } from '@loomdesk/ipc/areas/project'
-import type { PlanStore, SharedPlan, SharedPlans } from '../plans/index.ts'
+import type { ProjectFailure, ProjectPlan, ProjectResult } from '@loomdesk/ipc/areas/project'
+import { type PlanStore, type SharedPlan, type SharedPlans, toSharedTasks } from '../plans/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import { PlanReservations } from './planReservations.ts'
@@ -78,6 +78,38 @@ export class ProjectPlans implements SharedPlans {
     if (revision) await this.uploads.add(plan, revision, [])
     sessions.changes.update(planId, () => ({ planId }))
     await this.uploads.send()
+  }
+
+  /**
+   * The own plans of some conversations are listed by their project without their tasks: an older version or a kill has left
+   * them there. A failure waits for the next list.
+   */
+  async finishSharing(projectId: string, listed: readonly Pick<ProjectPlan, 'id'>[]): Promise<void> {
+    const { sessions, log } = this.#needs
+    for (const { id: planId } of listed) {
+      const owner = sessions.store.rawRecord(planId)
+      if (owner?.projectId !== projectId || owner.planId !== undefined) continue
+      try {
+        await this.#addMissingTasks({ projectId, planId })
+        sessions.changes.update(planId, () => ({ planId }))
+        await this.refresh({ projectId, planId })
+      } catch (error) {
+        log.warn({ err: error, projectId, planId }, 'The plan of a conversation has not reached its project')
+      }
+    }
+  }
+
+  /** Those that are there stay as others have left them. */
+  async #addMissingTasks(plan: SharedPlan): Promise<void> {
+    const { service, plans } = this.#needs
+    const answer = await service.planTasks(plan)
+    if (!answer.ok) throw refuse('Cannot read plan', answer.error)
+    const known = new Set(answer.tasks.map(({ id }) => id))
+    const own = toSharedTasks(plans.getRevisions(plan.planId).at(-1)?.items ?? [])
+    for (const task of own.filter(({ id }) => !known.has(id))) {
+      const created = await service.createPlanTask({ ...plan, ...task })
+      if (!created.ok) throw refuse('Cannot share task', created.error)
+    }
   }
 
   async readFolder(projectId: string): Promise<string | undefined> {
