@@ -32,13 +32,14 @@ export function shouldExtractContinuity({
 }: ExtractionInput): boolean {
   if (segment.length === 0) return false
   const { initialContextTokens, growthTokens, toolsSinceExtraction, naturalPauseMs } = THRESHOLDS
-  // A small window is summed up long before it holds as much.
-  const limit = (tokens: number) => Math.min(tokens, contextWindow / 4)
+  // A small window is summed up long before it holds as much, and between two summaries it takes in even less.
+  const firstTokens = Math.min(initialContextTokens, contextWindow / 4)
+  const nextTokens = Math.min(growthTokens, contextWindow / 8)
   // Every short chat would pay for a pause.
-  if (record ? now - lastActivityAt >= naturalPauseMs : contextTokens >= limit(initialContextTokens)) return true
+  if (record ? now - lastActivityAt >= naturalPauseMs : contextTokens >= firstTokens) return true
   return (
     segment.filter(holdsToolResult).length >= toolsSinceExtraction ||
-    estimateRequestInputTokens({ messages: segment }) >= limit(growthTokens)
+    estimateRequestInputTokens({ messages: segment }) >= nextTokens
   )
 }
 
