@@ -7,6 +7,8 @@ import { readMemoryText } from './readMemoryText.ts'
 /** The file whose text every session knows. It has a line for each memory. */
 export const MEMORY_ENTRYPOINT_NAME = 'MEMORY.md'
 
+const MAX_READ_BYTES = 1024 * 1024
+
 export interface MemoryIndexEntry {
   /** Without title or hook, the memory's line keeps what it says. */
   title?: string | undefined
@@ -19,9 +21,9 @@ export function resolveMemoryEntrypoint(memoryDir: string): string {
   return join(memoryDir, MEMORY_ENTRYPOINT_NAME)
 }
 
-/** Empty while there is none. */
+/** As much as anybody looks at. Empty while there is none. */
 export function readEntrypoint(memoryDir: string): Promise<string> {
-  return readMemoryText(resolveMemoryEntrypoint(memoryDir))
+  return readMemoryText(resolveMemoryEntrypoint(memoryDir), MAX_READ_BYTES)
 }
 
 export async function ensureMemoryDir(memoryDir: string): Promise<string> {
@@ -60,7 +62,7 @@ async function changeIndex(
 ): Promise<boolean> {
   const path = resolveMemoryEntrypoint(memoryDir)
   return withFileLock(path, async () => {
-    const lines = change((await readEntrypoint(memoryDir)).split('\n'))
+    const lines = change((await readMemoryText(path)).split('\n'))
     if (lines) writeFileAtomic(path, `${lines.join('\n').trimEnd()}\n`)
     return lines !== undefined
   })
