@@ -114,7 +114,11 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     createInWorktree: (input) => worktrees.copies.createSession(input),
     markWorkspaces: (listed) => git.markWorkspaces(listed),
   })
-  const profiles = openProfiles({ ...base, sessions: sessions.manager })
+  const profiles = openProfiles({
+    ...base,
+    sessions: sessions.manager,
+    listFolders: () => folders.store.list().map(({ path }) => path),
+  })
   const world: World = {
     ...base,
     sessions: sessions.manager,

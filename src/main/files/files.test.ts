@@ -88,6 +88,10 @@ test('before there is a session, the window finds files in any folder, another d
   for (const folder of [at('user'), at('user/Projects/../../user-evil')]) {
     await expect(find(folder, 'phone')).rejects.toThrow('outside the folders this device may browse')
   }
+  const show = async (folder: string, path: string) =>
+    channels['fs:readAttachment'].handle({ folder, path }, { deviceId: 'phone' })
+  await expect(show(at('user'), 'a.png')).rejects.toThrow('lies in no folder that you work in')
+  await expect(show(at('user/Projects'), '../a.png')).rejects.toThrow('lies in no folder that you work in')
 })
 
 test('an interface hears what changes in the folder of the session that it shows, also when that moves', async () => {

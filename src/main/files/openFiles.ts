@@ -1,4 +1,6 @@
+import { resolve } from 'node:path'
 import { fsChannels } from '@loomdesk/ipc/areas/fs'
+import { attachmentPathProblem } from '../../shared/plans/attachmentPath.ts'
 import { LOCAL_DEVICE_ID, serve, type Events } from '../ipc/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import { driveOf, resolveBrowsableDirectory } from './browseFolders.ts'
@@ -31,7 +33,13 @@ export function openFiles({ sessions, listKnownFolders, ...events }: Needs) {
     'fs:locate': ({ sessionId, names }) => locateFiles(resolveCwd(sessionId), names),
     'fs:tree': ({ sessionId, path }) => listFolder(resolveCwd(sessionId), path),
     'fs:read': ({ sessionId, path, ...options }) => readWorkspaceFile(resolveCwd(sessionId), path, options),
-    'fs:readAttachment': ({ sessionId, path }) => readAttachmentPreview(resolveCwd(sessionId), path),
+    'fs:readAttachment'({ path, ...place }) {
+      if ('sessionId' in place) return readAttachmentPreview(resolveCwd(place.sessionId), path)
+      const folder = resolve(place.folder)
+      const isInside = attachmentPathProblem(path) === undefined && listKnownFolders().includes(folder)
+      if (isInside) return readAttachmentPreview(folder, path)
+      throw new Error(`${path} lies in no folder that you work in.`)
+    },
     'fs:write': ({ sessionId, path, ...text }) =>
       sessions.access.write(sessionId, () => ({ digest: writeWorkspaceFile(resolveCwd(sessionId), path, text) })),
     'fs:follow': ({ sessionId }, { deviceId }) => followed.follow(deviceId, sessionId),

@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { createBuiltinToolsList } from '@loomdesk/engine-core'
 import { type AgentTool, isReadOnlyTool } from '@loomdesk/engine-shared'
 import { escalationOrder, profileChannels, profilesSeeded, type ProfileTool } from '@loomdesk/ipc/areas/profile'
@@ -16,10 +17,12 @@ export interface ConfiguredAgent extends StoredProfile {
 
 interface Needs extends ServiceBase {
   sessions: Pick<SessionManager, 'store' | 'subjectTools'>
+  /** Those that the person has added. */
+  listFolders(): string[]
 }
 
 /** Opens what people say of the agents to which others can hand work. */
-export function openProfiles({ config, sessions, ...needs }: Needs) {
+export function openProfiles({ config, sessions, listFolders, ...needs }: Needs) {
   const store = new ProfileStore(needs)
   /** Where the session's project keeps its own. What lies on another machine cannot be read from here. */
   const findProject = (sessionId: string | undefined): string | undefined => {
@@ -39,7 +42,11 @@ export function openProfiles({ config, sessions, ...needs }: Needs) {
   return {
     settings: [profilesSeeded, escalationOrder],
     channels: serve(profileChannels, {
-      'profile:list': ({ sessionId }) => store.list(findProject(sessionId)),
+      'profile:list'({ sessionId, folder }) {
+        if (folder === undefined) return store.list(findProject(sessionId))
+        if (listFolders().includes(resolve(folder))) return store.list(folder)
+        throw new Error(`${folder} is no folder that you have added.`)
+      },
       'profile:tools': ({ sessionId }) => listTools(sessionId).map(toProfileTool),
       'profile:save'({ sessionId, profile, previousPath }) {
         const projectPath = findProject(sessionId)

@@ -18,7 +18,11 @@ function openWorld(files: Record<string, string> = {}) {
     writeFileSync(toPath(name), text)
   }
   const record = { environmentId: 'local', workspaceRoot: project }
-  const profiles = openProfiles({ ...base, sessions: { store: { requireRecord: () => record } } as never })
+  const profiles = openProfiles({
+    ...base,
+    sessions: { store: { requireRecord: () => record } } as never,
+    listFolders: () => [],
+  })
   const invoke = connectWindow(profiles.channels)
   return {
     ...base,

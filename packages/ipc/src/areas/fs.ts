@@ -14,6 +14,9 @@ const toRead = {
   remote: (request: { sessionId: string }) => [...ofSession('read')(request), 'files:read' as const],
 }
 
+const readingIn = (place: { sessionId: string } | { folder: string }) =>
+  'sessionId' in place ? toRead.remote(place) : ['files:read' as const]
+
 /** How a text stands in its file. */
 export const TextEncoding = z.strictObject({
   name: z.enum(['utf-8', 'utf16le', 'latin1']),
@@ -58,7 +61,7 @@ export const fsChannels = {
   'fs:glob': channel(
     {
       permission: LOCAL,
-      remote: (place) => ('sessionId' in place ? [...ofSession('read')(place), 'files:read'] : ['files:read']),
+      remote: readingIn,
     },
     z.union([
       z.strictObject({ sessionId: z.string().min(1), ...search }),
@@ -79,8 +82,11 @@ export const fsChannels = {
     toRead,
     z.strictObject({ ...place, beginning: z.literal(true).optional(), known: z.string().optional() }),
   ).answers<FileReading>(),
-  /** A picture of a session's workspace. Every other file is refused. */
-  'fs:readAttachment': channel(toRead, z.strictObject(place)).answers<ImagePreview>(),
+  /** A picture of a session's workspace, or in a folder that is in use. Every other file is refused. */
+  'fs:readAttachment': channel(
+    { permission: LOCAL, remote: readingIn },
+    z.union([z.strictObject(place), z.strictObject({ folder: z.string().min(1), path: z.string() })]),
+  ).answers<ImagePreview>(),
   /**
    * Saves a file, unless it is no longer the one that was read: `digest` is what `fs:read` answered, or null for a file that
    * is not there. Answers its new digest.

@@ -86,7 +86,8 @@ const Place = z.strictObject({ sessionId: text.optional() })
 const inWindow = { permission: LOCAL, remote: 'local-only' } as const
 
 export const profileChannels = {
-  'profile:list': channel(inWindow, Place).answers<ProfileListing>(),
+  /** Those of a folder of the sidebar, where no session works in it. */
+  'profile:list': channel(inWindow, Place.extend({ folder: text.optional() })).answers<ProfileListing>(),
   /** Makes a profile, or changes the one at `previousPath`, whatever was its name or scope. */
   'profile:save': channel(
     inWindow,

@@ -169,6 +169,8 @@ export type ProjectResult<Success = unknown> = ({ ok: true } & Success) | { ok: 
 /** When the copy on this computer was taken. It is of now, unless the service is out of reach. */
 interface Synced {
   lastSyncedAt: string
+  /** The copy stands in for the service. */
+  cached?: true
 }
 
 const ProjectInput = z.strictObject({ projectId: id })

@@ -3,6 +3,7 @@ import { Ellipsis, ListPlus, Pencil, Trash2 } from 'lucide-react'
 import { useContext, useState } from 'react'
 import { CircumstancesContext } from '../../contributions/index.ts'
 import { i18n, languages, useTranslation } from '../../i18n/index.ts'
+import { useProject } from '../projects/projects.ts'
 import { useCanWrite } from '../projects/useCanWrite.ts'
 import {
   ConfirmModal,
@@ -29,6 +30,7 @@ interface ChecklistHeaderProps {
 export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeaderProps) {
   const { t } = useTranslation()
   const canWrite = useCanWrite()
+  const { project } = useProject(checklist.projectId)
   const { permissions } = useContext(CircumstancesContext)
   const [dialog, setDialog] = useState<'createGroup' | 'rename' | 'delete'>()
   const close = () => setDialog(undefined)
@@ -40,6 +42,7 @@ export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeader
   }
   return (
     <header className="pt-2 pr-2 pb-2 pl-3">
+      {project && <p className="truncate text-secondary text-muted">{project.title}</p>}
       <div className="flex items-center gap-2">
         <h2 className="min-w-0 flex-1 text-title font-semibold wrap-anywhere">{title}</h2>
         {total > 0 && (

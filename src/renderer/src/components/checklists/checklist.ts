@@ -21,6 +21,7 @@ type Change = (checklist: ChecklistDetail) => ChecklistDetail
  * is seen at once, and taken back when it is refused.
  */
 export class Checklist extends ProjectReading<ChecklistDetail> {
+  readonly projectId: string
   readonly #place: { projectId: string; checklistId: string }
   /** What has been done, but not saved yet. */
   readonly unsaved = new Store<readonly Change[]>([])
@@ -40,6 +41,7 @@ export class Checklist extends ProjectReading<ChecklistDetail> {
         }),
     })
     this.#place = place
+    this.projectId = projectId
   }
 
   readonly rename = (title: string) => this.#take(invoke('checklist:rename', { ...this.#place, title }))

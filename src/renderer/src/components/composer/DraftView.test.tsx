@@ -6,6 +6,7 @@ import { useState } from 'react'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
+import { projectOf } from '../projects/projects.fixture.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { ToastHost } from '../ui/index.ts'
@@ -257,4 +258,17 @@ test('the first run asks for a model, then for a folder, and keeps what was writ
   await write('{Enter}')
   await waitFor(() => expect(log.at(-1)).toEqual(['send', 'Fix the login']))
   expect(log[2]).toMatchObject(['create', { projectPath: '/home/ana' }])
+})
+
+test('a session of a project does not begin elsewhere without a word, and what was typed stays', async () => {
+  const project = projectOf('shop', { title: 'Shop', repoPath: '/code/shop' })
+  render(
+    <AppStoreProvider>
+      <DraftView project={project} onCreated={() => true} onOpenSettings={openSettings} />
+    </AppStoreProvider>,
+  )
+  await write('Mend the till{Enter}')
+  await screen.findByText(/^The project “Shop” lies in \/code\/shop/)
+  expect(screen.getByRole<HTMLTextAreaElement>('textbox', { name: 'Message' }).value).toBe('Mend the till')
+  expect(log).toEqual([])
 })

@@ -48,6 +48,9 @@ export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings 
 
   const createSession = async (text: string) => {
     if (!folder.path) throw new Error(t('newSession.pickFolder'))
+    if (project?.repoPath && !target) {
+      throw new Error(t('draft.projectFolderMismatch', { project: project.title, folder: project.repoPath }))
+    }
     if (!environments) throw new Error(t('draft.environmentLoading'))
     const environment = environments.find(({ id }) => id === 'local')
     if (environment?.status !== 'available') throw new Error(t('draft.environmentUnavailable'))

@@ -100,6 +100,8 @@ const en = {
     modeYoloHint: 'Does everything without asking, commands included.',
   },
   draft: {
+    projectFolderMismatch:
+      'The project “{{project}}” lies in {{folder}}. Choose that folder, or begin the session outside of the project.',
     environmentLoading: 'This machine is still getting ready. Try again in a moment.',
     environmentUnavailable: 'Sessions cannot run on this machine.',
   },
@@ -221,6 +223,8 @@ const es: typeof en = {
     modeYoloHint: 'Lo hace todo sin preguntar, también los comandos.',
   },
   draft: {
+    projectFolderMismatch:
+      'El proyecto «{{project}}» está en {{folder}}. Elige esa carpeta o empieza la sesión fuera del proyecto.',
     environmentLoading: 'Este equipo aún se está preparando. Inténtalo de nuevo en un momento.',
     environmentUnavailable: 'Las sesiones no pueden ejecutarse en este equipo.',
   },

@@ -21,7 +21,7 @@ export function FileQuickOpen({ sessionId, onClose }: { sessionId: string } & Di
   const { keybindings } = useWorkspaceKeybindings()
   const [search, setSearch] = useState('')
   const query = useDeferredValue(search.trim())
-  const found = useFoundFiles(sessionId, query, maxFound)
+  const found = useFoundFiles({ sessionId }, query, maxFound)
   const { paths: open } = openFilesOf(sessionId).getState()
   const likely = query ? found : found && [...new Set([...open.toReversed(), ...found])]
   // What no longer fits is never what a quick Enter means, also when the next answer is not there yet.

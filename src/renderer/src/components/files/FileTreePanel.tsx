@@ -54,5 +54,5 @@ export function FileTreePanel({ sessionId }: { sessionId: string }) {
 type FoundFilesProps = Omit<Parameters<typeof FileList>[0], 'paths'> & { query: string }
 
 function FoundFiles({ query, ...rest }: FoundFilesProps) {
-  return <FileList {...rest} paths={useFoundFiles(rest.sessionId, query, 100)} />
+  return <FileList {...rest} paths={useFoundFiles({ sessionId: rest.sessionId }, query, 100)} />
 }

@@ -4,23 +4,23 @@ import { attachmentPathProblem, normalizeAttachmentPath } from '../../../../shar
 import { isImageAttachment } from '../../../../shared/plans/itemPictures.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { useFoundFiles } from '../files/useFoundFiles.ts'
+import { type FilePlace, useFoundFiles } from '../files/useFoundFiles.ts'
 import { Field, Icon, IconButton, Input } from '../ui/index.ts'
 
 interface AttachmentsEditorProps {
-  /** Paths in the folder of this session. */
-  sessionId: string
+  place: FilePlace
+  /** Paths in that place. */
   attachments: readonly string[]
   onChange(attachments: string[]): void
 }
 
 /** The files that whoever runs the task has to read. They stay where they are. */
-export function AttachmentsEditor({ sessionId, attachments, onChange }: AttachmentsEditorProps) {
+export function AttachmentsEditor({ place, attachments, onChange }: AttachmentsEditorProps) {
   const { t } = useTranslation()
   const listId = useId()
   const [typed, setTyped] = useState('')
   const [error, setError] = useState<string>()
-  const found = useFoundFiles(sessionId, typed, 8) ?? []
+  const found = useFoundFiles(place, typed, 8) ?? []
 
   const add = (path: string) => {
     const problem = attachmentPathProblem(path)
@@ -53,7 +53,7 @@ export function AttachmentsEditor({ sessionId, attachments, onChange }: Attachme
             {attachments.map((path) => (
               <li key={path} className="flex min-h-control items-center gap-2">
                 {isImageAttachment(path) ? (
-                  <Picture sessionId={sessionId} path={path} />
+                  <Picture place={place} path={path} />
                 ) : (
                   <Icon icon={FileText} size="sm" className="mx-1.25 text-subtle" />
                 )}
@@ -100,18 +100,19 @@ export function AttachmentsEditor({ sessionId, attachments, onChange }: Attachme
 }
 
 /** Nothing where the picture cannot be shown: its path says enough. */
-function Picture({ sessionId, path }: { sessionId: string; path: string }) {
+function Picture({ place, path }: { place: FilePlace; path: string }) {
   const [url, setUrl] = useState<string>()
+  const key = JSON.stringify(place)
   useEffect(() => {
     let isCurrent = true
-    invoke('fs:readAttachment', { sessionId, path }).then(
+    invoke('fs:readAttachment', { ...(JSON.parse(key) as FilePlace), path }).then(
       ({ dataUrl }) => isCurrent && setUrl(dataUrl),
       () => {},
     )
     return () => {
       isCurrent = false
     }
-  }, [sessionId, path])
+  }, [key, path])
   return url ? (
     <img src={url} alt="" className="size-6 rounded-control border border-border object-cover" />
   ) : (

@@ -10,6 +10,7 @@ import { SharedReading, useStore } from '../../store/index.ts'
 import { DisclosureButton } from '../ui/Collapsible.tsx'
 import { Button, Icon, IconButton, InlineError, Skeleton, takeFocus } from '../ui/index.ts'
 import { diffRevisions } from './diffRevisions.ts'
+import { replanCount } from './planRows.ts'
 import type { KnownPlan } from './useSessionPlan.ts'
 
 /** How many are shown at first. */
@@ -35,6 +36,9 @@ export function PlanHistory({ plan, edits, onBack }: KnownPlan & { onBack(): voi
       <header className="flex items-center gap-2 border-b border-border py-1 pr-2 pl-1">
         <IconButton ref={takeFocus} icon={ArrowLeft} label={t('planPanel.backToPlan')} onClick={onBack} />
         <h2 className="font-medium">{t('planPanel.history')}</h2>
+        <span className="text-secondary text-muted">
+          {t('planPanel.replans', { count: replanCount(plan.revisionCount) })}
+        </span>
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain pb-4">
         <Spending items={plan.items} />

@@ -23,6 +23,8 @@ import { TaskMenu } from './TaskMenu.tsx'
 export interface TaskActions {
   /** The session that works on the plan, if there is one. */
   workerId: string | undefined
+  /** The project's, where no session works on the plan. */
+  folder: string | undefined
   toggle(id: string): void
   setStatus(id: string, status: PlanStatus): void
   drop(item: PlanItem): void

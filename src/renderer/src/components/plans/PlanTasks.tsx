@@ -4,6 +4,7 @@ import { useCallback, useMemo, useState } from 'react'
 import { isWork, unmetDependencies } from '../../../../shared/plans/planGraph.ts'
 import { useWorkbench } from '../../contributions/index.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
+import { useProjectFolder } from '../projects/projects.ts'
 import { sendMessage } from '../sessions/outbox.ts'
 import { SortingArea, type IsPlace } from '../sorting/index.ts'
 import { EmptyState } from '../ui/index.ts'
@@ -48,11 +49,13 @@ export function PlanTasks({ place, plan, edits }: PlanTasksProps) {
   const { now, openDialog, togglePanel } = useWorkbench()
   const { sessionId, projectId, executionSessionId } = place
   const workerId = findWorker(place)
+  const folder = useProjectFolder(workerId === undefined ? projectId : undefined)
   const actions = useMemo((): TaskActions => {
     const change = (work: Promise<void>) => void tellFailure(work, t('planPanel.notChanged'))
     const place = { sessionId, projectId, executionSessionId }
     return {
       workerId,
+      folder,
       toggle(id) {
         setOpenIds((openIds) =>
           openIds.has(id) ? new Set([...openIds].filter((other) => other !== id)) : new Set(openIds).add(id),
@@ -79,7 +82,7 @@ export function PlanTasks({ place, plan, edits }: PlanTasksProps) {
         if (now().isPhone && now().isPanelOpen) togglePanel()
       },
     }
-  }, [sessionId, projectId, executionSessionId, workerId, edits, t, now, openDialog, togglePanel])
+  }, [sessionId, projectId, executionSessionId, workerId, folder, edits, t, now, openDialog, togglePanel])
 
   const lines = useLines(current)
   const order = listIds(current)
@@ -106,8 +109,8 @@ export function PlanTasks({ place, plan, edits }: PlanTasksProps) {
     setSeenIds((seenIds) => new Set(seenIds).add(id))
   }, [])
   const openDefaults = useCallback(
-    () => openDialog(TaskDefaultsDialog, { sessionId: workerId }),
-    [openDialog, workerId],
+    () => openDialog(TaskDefaultsDialog, { sessionId: workerId, folder }),
+    [openDialog, workerId, folder],
   )
 
   return (

@@ -5,11 +5,17 @@ import { Button, Field, Modal, Select } from '../ui/index.ts'
 import { useAgentNames } from '../profiles/profilesOf.ts'
 import { setTaskDefault, taskDefaults } from './taskDefaults.ts'
 
+interface TaskDefaultsDialogProps extends DialogProps {
+  sessionId: string | undefined
+  /** Where no session works on the plan. */
+  folder?: string | undefined
+}
+
 /** Chooses who runs the tasks that people add, and how hard they think. */
-export function TaskDefaultsDialog({ sessionId, onClose }: { sessionId: string | undefined } & DialogProps) {
+export function TaskDefaultsDialog({ sessionId, folder, onClose }: TaskDefaultsDialogProps) {
   const { t } = useTranslation()
   const { agent = '', effort = '' } = useStore(taskDefaults)
-  const agents = useAgentNames(sessionId)
+  const agents = useAgentNames(sessionId, folder)
   const names = agent === '' || agents.includes(agent) ? agents : [...agents, agent]
   return (
     <Modal

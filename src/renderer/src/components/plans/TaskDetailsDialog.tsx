@@ -4,12 +4,13 @@ import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { EffortSelect } from '../profiles/EffortSelect.tsx'
 import { useAgentNames } from '../profiles/profilesOf.ts'
+import { useProjectFolder } from '../projects/projects.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { Button, Field, InlineError, Modal, Select, Textarea, useAttempt, useLeaving } from '../ui/index.ts'
 import { tellFailure } from '../../store/index.ts'
 import { AttachmentsEditor } from './AttachmentsEditor.tsx'
 import { PinBadge } from './PinBadge.tsx'
-import type { PlanPlace } from './planCache.ts'
+import { findWorker, type PlanPlace } from './planCache.ts'
 import type { TaskDetails } from './planEdits.ts'
 import { chosenOf, findChanges } from './taskChoices.ts'
 import { TaskRecord } from './TaskRecord.tsx'
@@ -32,8 +33,9 @@ export function TaskDetailsDialog({ item: opened, onClose, ...place }: TaskDetai
   const [draft, setDraft] = useState<TaskDetails>({})
   const { isBusy, error, attempt } = useAttempt()
   const { options } = useModelOptions()
-  const folderSession = executionSessionId ?? sessionId
-  const agents = useAgentNames(folderSession)
+  const workerId = findWorker(place)
+  const folder = useProjectFolder(workerId === undefined ? projectId : undefined)
+  const agents = useAgentNames(workerId, folder)
 
   const changes = findChanges(item, draft)
   const isChanged = Object.keys(changes).length > 0
@@ -178,7 +180,7 @@ export function TaskDetailsDialog({ item: opened, onClose, ...place }: TaskDetai
         {pinned(
           'attachments',
           <AttachmentsEditor
-            sessionId={folderSession}
+            place={workerId === undefined ? { folder: folder ?? '' } : { sessionId: workerId }}
             attachments={draft.attachments ?? item.attachments ?? []}
             onChange={(attachments) => change({ attachments })}
           />,

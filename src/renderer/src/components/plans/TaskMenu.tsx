@@ -18,7 +18,7 @@ import { useAgentNames } from '../profiles/profilesOf.ts'
 export function TaskMenu({ item, actions }: { item: PlanItem; actions: TaskActions }) {
   const { t } = useTranslation()
   const { id, status } = item
-  const agents = useAgentNames(actions.workerId)
+  const agents = useAgentNames(actions.workerId, actions.folder)
   const isOpen = status === 'pending' || status === 'in_progress'
   return (
     <>

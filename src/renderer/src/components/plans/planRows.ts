@@ -62,6 +62,9 @@ export function planProgress(items: readonly PlanItem[]): { done: number; total:
   return { done: tasks.filter(({ status }) => status === 'done').length, total: tasks.length }
 }
 
+/** How often the plan was changed after it was first written. */
+export const replanCount = (revisionCount: number): number => Math.max(0, revisionCount - 1)
+
 /** Nobody has said yet when the task is done. */
 export function needsRefinement(item: PlanItem): boolean {
   return isWork(item) && !item.doneWhen?.trim()

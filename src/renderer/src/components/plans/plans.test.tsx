@@ -1,11 +1,13 @@
 import { localizedError } from '@loomdesk/ipc/page'
 import type { PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
+import type { ProfileListing } from '@loomdesk/ipc/areas/profile'
 import { act, render, screen, within } from '@testing-library/react'
 import { userEvent, type UserEvent } from '@testing-library/user-event'
 import { createElement, useState, type ReactNode } from 'react'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
+import { projectOf } from '../projects/projects.fixture.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { toastStore } from '../../store/toasts.ts'
@@ -14,6 +16,7 @@ import { noAuto } from './noAuto.ts'
 import { PlanPanel } from './PlanPanel.tsx'
 import { planOf, taskOf } from './plans.fixture.ts'
 import { StoppedPlanLine } from './StoppedPlanLine.tsx'
+import { TaskDetailsDialog } from './TaskDetailsDialog.tsx'
 
 let sessions = 0
 let sessionId: string
@@ -244,6 +247,8 @@ test('a task waits for others, but not for one that waits for it', async () => {
     taskOf('b', { dependsOn: ['a'] }),
     taskOf('c', { dependsOn: ['gone'], pinnedFields: ['dependsOn'] }),
     taskOf('gone', { status: 'dropped' }),
+    taskOf('d', { dependsOn: ['mark'] }),
+    taskOf('mark', { type: 'milestone' }),
   )
   screen.getByText(/“c” is blocked for good/)
   await choose(user, 'a', 'Dependencies…')
@@ -253,9 +258,14 @@ test('a task waits for others, but not for one that waits for it', async () => {
   await user.click(screen.getByRole('button', { name: 'Save' }))
   await choose(user, 'c', 'Dependencies…')
   await user.click(screen.getByRole('button', { name: 'Unpin' }))
+  await user.keyboard('{Escape}')
+  await choose(user, 'd', 'Dependencies…')
+  await user.click(screen.getByRole('checkbox', { name: /mark/ }))
+  await user.click(screen.getByRole('button', { name: 'Save' }))
   expect(edits).toEqual([
     [{ op: 'update', id: 'a', dependsOn: ['c'] }],
     [{ op: 'update', id: 'c', unpin: ['dependsOn'] }],
+    [{ op: 'update', id: 'd', dependsOn: [] }],
   ])
 })
 
@@ -356,4 +366,29 @@ test('a plan that has stopped says why, in the conversation as well, and its but
   expect(screen.getAllByRole('button', { name: 'Do the next task' })).toHaveLength(2)
   await change([taskOf('a', { status: 'done' })])
   expect(screen.queryByText(/has stopped/)).toBeNull()
+})
+
+test('a task of a project that no session works on can get the agents and files of the project', async () => {
+  const asked: object[] = []
+  const plan = 'plan-of-a-project'
+  bridge.answer({
+    'project:get': { ok: true, project: projectOf('shop', { repoPath: '/code/shop' }), lastSyncedAt: '' },
+    'profile:list': ({ folder }) => ({
+      profiles: folder === '/code/shop' ? [{ name: 'backend' } as ProfileListing['profiles'][number]] : [],
+      errors: [],
+    }),
+    'fs:glob'(input) {
+      asked.push(input)
+      return []
+    },
+    'session:planGet': () => planOf(plan, 0, [taskOf('a')]),
+  })
+  const item = taskOf('a')
+  render(
+    <AppStoreProvider>
+      <TaskDetailsDialog sessionId={plan} projectId="shop" item={item} onClose={() => {}} />
+    </AppStoreProvider>,
+  )
+  await screen.findByRole('option', { name: 'backend' })
+  expect(asked.at(-1)).toMatchObject({ folder: '/code/shop' })
 })

@@ -11,8 +11,13 @@ export const profilesOf = storePerKey(
     }),
 )
 
-/** Those that can run tasks. Empty where they cannot be read, as on a phone's page. */
-export function useAgentNames(sessionId = ''): readonly string[] {
-  const { value } = useStore(profilesOf(sessionId))
+/** The same for a folder in which no session works. */
+const profilesIn = storePerKey(
+  (folder) => new SharedReading<ProfileListing>({ read: () => invoke('profile:list', { folder }), follow: onReturn }),
+)
+
+/** Those that can run tasks for the session, or in the folder. Empty where they cannot be read, as on a phone's page. */
+export function useAgentNames(sessionId = '', folder?: string): readonly string[] {
+  const { value } = useStore(folder === undefined ? profilesOf(sessionId) : profilesIn(folder))
   return value?.profiles.flatMap(({ name, shadowed }) => (shadowed ? [] : [name])) ?? []
 }

@@ -20,6 +20,7 @@ export function ProjectDocument({ project, onOpenPlan, onNewPlan }: ProjectDocum
   const contributions = contributionsOf(id)
   const { value } = useProjectReading(contributions)
   const [shownBlock, setShownBlock] = useState<string>()
+  const [showsContributions, setShowsContributions] = useState(true)
   const focusedBlock = shownBlock ?? value?.findLast(({ blockId }) => blockId)?.blockId ?? undefined
   const showBlock = (blockId: string) => {
     setShownBlock(blockId)
@@ -29,7 +30,12 @@ export function ProjectDocument({ project, onOpenPlan, onNewPlan }: ProjectDocum
     <div className="@container">
       <div className="mx-auto grid max-w-180 gap-x-12 gap-y-8 px-3 pt-3 pb-12 @3xl:max-w-260 @3xl:grid-cols-[minmax(0,1fr)_17rem] @3xl:px-8">
         <article className="flex min-w-0 flex-col gap-6 text-conversation">
-          <ProjectHeader project={project} contributions={value ?? []} />
+          <ProjectHeader
+            project={project}
+            contributions={value ?? []}
+            showsContributions={showsContributions}
+            onToggleContributions={() => setShowsContributions(!showsContributions)}
+          />
           {WRITTEN_SECTIONS.map((section) => (
             <DocumentSection
               key={section}
@@ -41,9 +47,11 @@ export function ProjectDocument({ project, onOpenPlan, onNewPlan }: ProjectDocum
           ))}
           <ProjectPlans project={project} onOpenPlan={onOpenPlan} onNewPlan={onNewPlan} />
         </article>
-        <aside className="min-w-0 @3xl:pt-2">
-          <Contributions contributions={contributions} version={version} onShowBlock={showBlock} />
-        </aside>
+        {showsContributions && (
+          <aside className="min-w-0 @3xl:pt-2">
+            <Contributions contributions={contributions} version={version} onShowBlock={showBlock} />
+          </aside>
+        )}
       </div>
     </div>
   )

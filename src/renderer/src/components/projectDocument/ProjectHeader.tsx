@@ -1,5 +1,5 @@
 import type { Project, ProjectContribution } from '@loomdesk/ipc/areas/project'
-import { Ellipsis, LockKeyhole, LockKeyholeOpen } from 'lucide-react'
+import { Ellipsis, LockKeyhole, LockKeyholeOpen, MessagesSquare } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { formatDay } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -24,12 +24,15 @@ import { SECTIONS, sectionId, type Section } from './sections.ts'
 interface ProjectHeaderProps {
   project: Project
   contributions: readonly ProjectContribution[]
+  showsContributions: boolean
+  onToggleContributions(): void
 }
 
-export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
+export function ProjectHeader({ project, contributions, ...pane }: ProjectHeaderProps) {
+  const { showsContributions, onToggleContributions } = pane
   const { t } = useTranslation()
   const canWrite = useCanWrite()
-  const { close, reopen } = useProject(project.id)
+  const { project: read, close, reopen } = useProject(project.id)
   const { plans } = useProjectPlans(project.id, project.repoPath)
   const [isClosing, setClosing] = useState(false)
   const { title, phase, analysisClosedAt } = project
@@ -69,8 +72,12 @@ export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
                 <DropdownMenuSeparator />
               </>
             )}
+            <DropdownMenuItem icon={MessagesSquare} onSelect={onToggleContributions}>
+              {t(showsContributions ? 'projectDocument.hideContributions' : 'projectDocument.showContributions')}
+            </DropdownMenuItem>
+            <DropdownMenuSeparator />
             <DropdownMenuLabel>{t('projectDocument.contents')}</DropdownMenuLabel>
-            {SECTIONS.map((section) => (
+            {SECTIONS.filter((section) => section !== 'contributions' || showsContributions).map((section) => (
               <DropdownMenuItem key={section} onSelect={() => (chosen.current = section)}>
                 {t(
                   section === 'plans' || section === 'contributions'
@@ -85,6 +92,9 @@ export function ProjectHeader({ project, contributions }: ProjectHeaderProps) {
       <p className="text-secondary text-muted">
         {namePhase('projectDocument.phase', phase)}
         {analysisClosedAt !== null && ` · ${t('projectDocument.closedOn', { date: formatDay(analysisClosedAt) })}`}
+        {read?.asOf && (
+          <span className="text-warning"> · {t('projectDocument.asOf', { date: formatDay(read.asOf) })}</span>
+        )}
       </p>
       <ProjectProgress plans={plans} />
       {isClosing && (

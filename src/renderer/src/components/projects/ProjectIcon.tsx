@@ -1,15 +1,34 @@
 import type { ProjectProperties } from '@loomdesk/ipc/areas/workspace'
 import { FolderKanban } from 'lucide-react'
 import { lazyPiece } from '../../contributions/index.ts'
-import { Icon } from '../ui/index.ts'
+import { cn, Icon } from '../ui/index.ts'
 
 const usual = <Icon icon={FolderKanban} />
 
-/** The mark of a project, as the person has chosen it. */
-export function ProjectIcon({ color, icon }: ProjectProperties) {
+interface ProjectIconProps extends ProjectProperties {
+  /** Shown as a dot. Its name has to be told elsewhere. */
+  phase?: string
+}
+
+const PHASE_COLORS: Partial<Record<string, string>> = {
+  idea: 'bg-muted',
+  analysis: 'bg-warning',
+  plan: 'bg-warning',
+  development: 'bg-accent',
+  done: 'bg-success',
+}
+
+/** The mark of a project, as the person has chosen it, and how far it is. */
+export function ProjectIcon({ color, icon, phase }: ProjectIconProps) {
   return (
-    <span style={{ color }} className="flex shrink-0 text-subtle">
+    <span style={{ color }} className="relative flex shrink-0 text-subtle">
       {icon ? <ChosenIcon id={icon} /> : usual}
+      {phase !== undefined && (
+        <span
+          aria-hidden
+          className={cn('absolute -right-0.5 -bottom-0.5 size-1.5 rounded-full', PHASE_COLORS[phase] ?? 'bg-muted')}
+        />
+      )}
     </span>
   )
 }

@@ -23,10 +23,18 @@ const projectsOf = storePerKey(
     }),
 )
 
+interface ReadProject extends Project {
+  /** Set for the copy that stands in for the service: when that said so last. */
+  asOf?: string
+}
+
 export const projectOf = storePerKey(
   (projectId) =>
-    new ProjectReading<Project>({
-      read: async () => (await expectProjectResult(invoke('project:get', { projectId }))).project,
+    new ProjectReading<ReadProject>({
+      async read() {
+        const { project, cached, lastSyncedAt } = await expectProjectResult(invoke('project:get', { projectId }))
+        return cached ? { ...project, asOf: lastSyncedAt } : project
+      },
       follow: (onChange) =>
         onEvent((event) => {
           if (event.kind !== 'project-updated') return
@@ -72,6 +80,15 @@ export function useProject(projectId: string) {
   )
   return { project: value ?? null, ...state, ...operations }
 }
+
+const noProject = new Store<ReturnType<ReturnType<typeof projectOf>['getState']>>({ value: undefined, error: null })
+
+/** Where the project lies on this computer, once that is known. */
+export const useProjectFolder = (projectId: string | undefined): string | undefined =>
+  useStore(
+    projectId === undefined ? noProject : projectOf(projectId),
+    ({ value }) => value?.value?.repoPath ?? undefined,
+  )
 
 /** Changes what it names, unless the project has changed since that version. */
 export const updateProject = (changes: ChannelInput<'project:update'>): Promise<Project> =>

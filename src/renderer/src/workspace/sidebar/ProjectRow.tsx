@@ -79,7 +79,7 @@ export const ProjectRow = memo(
           title={title}
           label={t('project.name')}
           aria-current={isSelected && 'page'}
-          adornment={<ProjectIcon {...properties} />}
+          adornment={<ProjectIcon {...properties} phase={phase} />}
           note={pressing && <StatusBullet status={pressing} className="group-hover/line:hidden" />}
           onActivate={() => actions.open(project)}
           onRename={(name) => actions.rename(project, name)}
