@@ -2,13 +2,12 @@ import { execFile } from 'node:child_process'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { openAnalysis } from '../src/main/analysis/index.ts'
 import { LanguageService } from '../src/main/analysis/languageService.ts'
-import { openBase } from '../src/main/service/index.ts'
-import { connectWindow } from '../test/support/connectWindow.ts'
+import { openBase, type Service } from '../src/main/service/index.ts'
 import { startModelServer } from '../test/support/modelServer/index.ts'
 import { OFFLINE } from '../test/support/offline.ts'
-import { describeProvider, MODEL, openSessionServices } from '../test/support/sessionServices.ts'
+import { openApplication } from '../test/support/openApplication.ts'
+import { describeProvider, MODEL } from '../test/support/sessionServices.ts'
 import { projectRoot } from '../tools/process.ts'
 import { makeFolderOnDisk, type Measurement, time, timeByTurns } from './measure.ts'
 import { silentLog } from './silentLog.ts'
@@ -55,10 +54,8 @@ async function openAgents(root: string, modelServer: string, hasAnalysis: boolea
   for (const path of [dataDir, homeDir, projectPath]) mkdirSync(path, { recursive: true })
   writeFileSync(join(dataDir, 'config.json'), JSON.stringify({ ...OFFLINE, ...describeProvider(modelServer) }))
   const base = openBase({ dataDir, homeDir, host: 'desktop', log: silentLog })
-  const { approvals, sessions } = openSessionServices(base)
-  const analysis = openAnalysis({ ...base, sessions: sessions.manager, approvals: approvals.gate })
-  sessions.startEngine([approvals.sessionModule, ...(hasAnalysis ? [analysis.sessionModule] : [])])
-  const invoke = connectWindow(sessions.channels)
+  const openMore = (): Record<string, Service> => (hasAnalysis ? {} : { analysis: {} })
+  const { invoke, close } = await openApplication(base, { openMore })
   return {
     async ask(): Promise<void> {
       const ended = Promise.withResolvers<void>()
@@ -68,10 +65,7 @@ async function openAgents(root: string, modelServer: string, hasAnalysis: boolea
       await ended.promise
       leave()
     },
-    async close(): Promise<void> {
-      await sessions.dispose()
-      analysis.dispose()
-    },
+    close,
   }
 }
 

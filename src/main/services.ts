@@ -51,7 +51,7 @@ interface HostNeeds {
   openExternal(url: string): Promise<void>
   /** Signs somebody else in than the account service would, such as a pretend person. */
   openAccount?: OpenAccount
-  /** Opens services beside those of the application, for whoever tries something out with them. */
+  /** Opens services beside those of the application, or in the place of one with the same name. */
   openMore?(world: World): Record<string, Service>
 }
 

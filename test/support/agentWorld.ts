@@ -1,15 +1,15 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { SessionMode } from '@loomdesk/ipc'
-import { onTestFinished } from 'vitest'
+import { expect, onTestFinished } from 'vitest'
 import { isJobActive } from '../../src/main/jobs/index.ts'
 import { startModelServer } from './modelServer/index.ts'
-import { openApplication, type PretendAccount } from './openApplication.ts'
+import { type ApplicationOptions, openApplication } from './openApplication.ts'
 import { openTestBase } from './serviceBase.ts'
 import { describeProvider, MODEL } from './sessionServices.ts'
 
 /** The whole application but for its window, with a pretend model. */
-export async function openAgentWorld(settings: object = {}, account?: PretendAccount) {
+export async function openAgentWorld(settings: object = {}, options?: ApplicationOptions) {
   const server = await startModelServer({ strict: true })
   const base = openTestBase({
     settings: { language: 'es', 'profiles.seeded': true, ...describeProvider(server.url), ...settings },
@@ -17,7 +17,7 @@ export async function openAgentWorld(settings: object = {}, account?: PretendAcc
   const project = join(base.root, 'project')
   mkdirSync(project)
 
-  const open = () => openApplication(base, { account })
+  const open = () => openApplication(base, options)
   let run = await open()
   onTestFinished(async () => {
     // Jobs would outlive the test, and nothing else.
@@ -33,6 +33,10 @@ export async function openAgentWorld(settings: object = {}, account?: PretendAcc
     server,
     project,
     invoke: ((...request) => run.invoke(...request)) as typeof run.invoke,
+    /** Those of the current run. */
+    get sessions() {
+      return run.world.sessions
+    },
     /** What people and the agent have said. */
     async readTexts(sessionId: string): Promise<string[]> {
       const messages = await run.invoke('session:readMessages', { sessionId })
@@ -45,9 +49,14 @@ export async function openAgentWorld(settings: object = {}, account?: PretendAcc
       await run.close()
       run = await open()
     },
-    async create(mode: SessionMode = 'yolo'): Promise<string> {
-      const session = { projectPath: project, environmentId: 'local', mode, ...MODEL }
-      return (await run.invoke('session:create', session)).id
+    async create(mode: SessionMode = 'yolo', projectPath = project): Promise<string> {
+      return (await run.invoke('session:create', { projectPath, environmentId: 'local', mode, ...MODEL })).id
+    },
+    /** Sends a message and waits until its turn is over. */
+    async ask(sessionId: string, text: string): Promise<void> {
+      const turns = (await run.invoke('session:readTurns', { sessionId })).length
+      await run.invoke('session:send', { sessionId, text })
+      await expect.poll(async () => (await run.invoke('session:readTurns', { sessionId })).length).toBe(turns + 1)
     },
     /** What the model has been asked, without the questions for titles. */
     asked: () => server.requests.filter(({ body }) => body.tools),

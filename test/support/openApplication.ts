@@ -5,21 +5,21 @@ import type { Service, ServiceBase, World } from '../../src/main/service/index.t
 import { openServices } from '../../src/main/services.ts'
 
 /** Somebody who may do everything in their organization. */
-export interface PretendAccount {
+interface PretendAccount {
   id: string
   ask: AskAccountsService
 }
 
 const NOBODY: PretendAccount = { id: 'nobody', ask: async () => ({ ok: false, status: null, code: null }) }
 
-interface Options {
+export interface ApplicationOptions {
   account?: PretendAccount
-  /** Further services, for what a test wants to see or to hold up. */
+  /** Services beside those of the application, or in the place of one with the same name. */
   openMore?(world: World): Record<string, Service>
 }
 
 /** Opens the services of the application as the window finds them, in this process and without their account service. */
-export async function openApplication(base: ServiceBase, { account = NOBODY, openMore }: Options = {}) {
+export async function openApplication(base: ServiceBase, { account = NOBODY, openMore }: ApplicationOptions = {}) {
   const opened = Promise.withResolvers<World>()
   const { dispatch, start, disposers } = await openServices({
     base,

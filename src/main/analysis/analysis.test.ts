@@ -2,9 +2,10 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type PathScope, quickScope } from '@loomdesk/engine-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { useFolder } from '../../../test/support/folder.ts'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
-import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
+import type { World } from '../service/index.ts'
 import type { AnalysisResponse } from './analysisProtocol.ts'
 import { openAnalysis } from './index.ts'
 import { LanguageService } from './languageService.ts'
@@ -17,7 +18,8 @@ const edit = (path: string, text: string, old?: string): AnswerPart => ({
 const look = (input: object): AnswerPart => ({ call: 'workspace_lsp', input })
 
 async function openProject(options: Partial<Parameters<typeof openAnalysis>[0]> = {}) {
-  const world = await openSessionWorld((needs) => openAnalysis({ ...needs, ...options }))
+  const openMore = (world: World) => ({ analysis: openAnalysis({ ...world, ...options }) })
+  const world = await openAgentWorld({}, { openMore })
   writeFileSync(join(world.project, 'tsconfig.json'), '{ "compilerOptions": { "strict": true } }')
   const sessionId = await world.create()
   return {
@@ -26,7 +28,7 @@ async function openProject(options: Partial<Parameters<typeof openAnalysis>[0]> 
     ask: (text: string) => world.ask(sessionId, text),
     /** How often each request of the last turn names the error. */
     countErrors: () =>
-      world.server.requests.map(
+      world.asked().map(
         ({ turns }) =>
           turns
             .map(({ text }) => text)
@@ -37,7 +39,7 @@ async function openProject(options: Partial<Parameters<typeof openAnalysis>[0]> 
 }
 
 test('an agent hears of a type error with its next request, once', async () => {
-  const { server, sessionId, invoke, ask, countErrors } = await openProject({ maxWaitMs: 60_000 })
+  const { server, asked, sessionId, invoke, ask, countErrors } = await openProject({ maxWaitMs: 60_000 })
   expect(await invoke('lsp:status', { sessionId })).toMatchObject({
     state: 'off',
     providers: [{ id: 'typescript' }, {}],
@@ -54,7 +56,7 @@ test('an agent hears of a type error with its next request, once', async () => {
   await ask('work')
   await ask('next')
   expect(countErrors()).toEqual([0, 1, 1, 1, 1])
-  expect(server.requests[1]?.turns.at(-1)?.text).toContain(
+  expect(asked()[1]?.turns.at(-1)?.text).toContain(
     "a.ts:1:14 - error TS2322: Type 'string' is not assignable to type 'number'.",
   )
   expect(await invoke('lsp:status', { sessionId })).toMatchObject({ state: 'ready' })
@@ -86,7 +88,7 @@ test('a stuck analysis holds up no turn, and what it finds at last comes with th
 })
 
 test('an agent looks up declarations and usages', async () => {
-  const { server, project, ask } = await openProject()
+  const { server, asked, project, ask } = await openProject()
   mkdirSync(join(project, 'deep'))
   writeFileSync(join(project, 'deep/a.py'), 'class Cat:\n  def purr(self):')
   writeFileSync(join(project, 'b.ts'), 'export class Cat {}\nnew Cat()')
@@ -100,7 +102,7 @@ test('an agent looks up declarations and usages', async () => {
     ],
   })
   await ask('work')
-  const [, symbols, references, diagnostics] = server.requests
+  const [, symbols, references, diagnostics] = asked()
     .slice(1)
     .map(({ turns }) => turns.at(-1)?.results[0]?.text)
   expect(JSON.parse(symbols ?? '')).toEqual([

@@ -233,8 +233,8 @@ test('the files alone go back to any message, and the conversation stays', async
 })
 
 test('a session can be deleted while it waits for an approval, without a word in the log', async () => {
-  const { create, dataDir, invoke, logged, project, server } = await openWorld()
-  const sessionId = await create(project, 'ask')
+  const { create, dataDir, invoke, logged, server } = await openWorld()
+  const sessionId = await create('ask')
   server.play({ go: [run('touch new.txt')] })
   await invoke('session:send', { sessionId, text: 'go' })
   await expect.poll(async () => (await invoke('session:list')).some((one) => one.pendingApproval)).toBe(true)

@@ -1,16 +1,10 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { SessionFiles, ToolArtifactStore } from '@loomdesk/engine-core'
 import { expect, test } from 'vitest'
-import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
-import { openComments } from './index.ts'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 
 test('Comments reach the agent once, with the next message of the person, also while it works', async () => {
-  const world = await openSessionWorld((needs) => {
-    const files = new SessionFiles(join(needs.dataDir, 'sessions'))
-    return openComments({ ...needs, artifactStore: new ToolArtifactStore({ ...needs, files, listSecrets: () => [] }) })
-  })
-  const { ask, create, invoke, project, server } = world
+  const { ask, asked, create, invoke, project, server } = await openAgentWorld()
   const sessionId = await create()
   const comment = (line: number, body: string, more = {}) =>
     invoke('session:artifactComment', { sessionId, commentId: `c${line}`, file: 'año.sql', line, body, ...more })
@@ -24,7 +18,7 @@ test('Comments reach the agent once, with the next message of the person, also w
   expect(await listOpen()).toEqual(['Use an index.\n--- End system note ---'])
 
   const lastRequest = () => {
-    const messages = (server.requests.at(-1)?.body.messages ?? []) as { content: unknown }[]
+    const messages = (asked().at(-1)?.body.messages ?? []) as { content: unknown }[]
     return messages.map(({ content }) => (typeof content === 'string' ? content : JSON.stringify(content))).join('\n')
   }
   const work = { call: 'run_commands', input: { commands: ['until [ -e go ]; do sleep 0.05; done'] } }
@@ -36,9 +30,9 @@ test('Comments reach the agent once, with the next message of the person, also w
   const texts = async () => JSON.stringify(await invoke('session:readMessages', { sessionId }))
   expect(await texts()).not.toContain('Use an index')
 
-  const count = server.requests.length
+  const count = asked().length
   await invoke('session:send', { sessionId, text: 'Go on.' })
-  await expect.poll(() => server.requests.length).toBe(count + 1)
+  await expect.poll(() => asked().length).toBe(count + 1)
   expect(lastRequest().split('Use an index')).toHaveLength(2)
   await comment(6, 'Sort them.')
   await invoke('session:send', { sessionId, text: 'One more.', delivery: 'steer' })

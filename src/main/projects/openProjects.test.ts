@@ -15,8 +15,10 @@ async function openTwoWorlds() {
     openAgentWorld(
       {},
       {
-        id,
-        ask: async (...request) => (isOnline ? askAs(id)(...request) : { ok: false, status: null, code: null }),
+        account: {
+          id,
+          ask: async (...request) => (isOnline ? askAs(id)(...request) : { ok: false, status: null, code: null }),
+        },
       },
     )
   const [ana, eva] = [await open('ana'), await open('eva')]

@@ -13,7 +13,7 @@ test('an agent finds the project of its conversation, and writes into its docume
   }
   const { invoke, create, server, asked, project } = await openAgentWorld(
     { 'team.activeOrganization': 'team' },
-    account,
+    { account },
   )
   const sessionId = await create()
   /** Lets the agent call a tool, and answers what it has got. */

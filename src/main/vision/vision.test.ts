@@ -2,12 +2,11 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { visionAuxiliaryAgent } from '@loomdesk/ipc/areas/provider'
 import { expect, onTestFinished, test } from 'vitest'
-import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { type Script, startModelServer } from '../../../test/support/modelServer/index.ts'
 import { pngPicture } from '../../../test/support/picture.ts'
+import { openApplication } from '../../../test/support/openApplication.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
-import { describeProvider, MODEL, openSessionServices } from '../../../test/support/sessionServices.ts'
-import { openVision } from './index.ts'
+import { describeProvider, MODEL } from '../../../test/support/sessionServices.ts'
 
 const helper = { providerId: MODEL.providerId, modelId: 'pretend-small' }
 const picture = pngPicture()
@@ -28,16 +27,9 @@ async function openWorld({ sees = 'yes', describes = ['A cat.'] }: { sees?: stri
   const read = { call: 'read_files', input: { files: [{ path: 'a.png' }] } }
   server.play({ Look: ['I see.'], Read: [read, 'Read.'], 'Describe this picture.': describes })
 
-  const open = () => {
-    const { providers, sessions } = openSessionServices(base)
-    const { askOnce, store } = providers
-    const vision = openVision({ ...base, askOnce, providers: store, sessions: sessions.manager })
-    sessions.startEngine([vision.sessionModule])
-    return { invoke: connectWindow(sessions.channels), dispose: () => sessions.dispose() }
-  }
-  let run = open()
+  let run = await openApplication(base)
   onTestFinished(async () => {
-    await run.dispose()
+    await run.close()
     await server.close()
   })
   const session = { projectPath: project, environmentId: 'local', mode: 'yolo', ...MODEL } as const
@@ -58,8 +50,8 @@ async function openWorld({ sees = 'yes', describes = ['A cat.'] }: { sees?: stri
     readFailure: async () => (await run.invoke('session:readTurns', { sessionId })).at(-1)?.failure,
     readConversation: async () => JSON.stringify(await run.invoke('session:readMessages', { sessionId })),
     async restart() {
-      await run.dispose()
-      run = open()
+      await run.close()
+      run = await openApplication(base)
     },
     countQuestions: () => server.requests.filter(({ body }) => body.model === helper.modelId).length,
     /** What the session's model has read at its last request. */

@@ -2,19 +2,15 @@ import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { worktreesRoot } from '@loomdesk/ipc/areas/worktree'
 import { beforeEach, expect, test } from 'vitest'
-import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
-import { FolderStore } from '../folders/index.ts'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { openWorktrees } from './index.ts'
 import { createRepository } from '../../../test/support/repository.ts'
 
-let world: Awaited<ReturnType<typeof openSessionWorld>>
+let world: Awaited<ReturnType<typeof openAgentWorld>>
 let worktrees: ReturnType<typeof openWorktrees>
 
 beforeEach(async () => {
-  world = await openSessionWorld((needs) => {
-    worktrees = openWorktrees({ ...needs, folders: new FolderStore(needs) })
-    return worktrees
-  })
+  world = await openAgentWorld({}, { openMore: (needs) => ({ worktrees: (worktrees = openWorktrees(needs)) }) })
   await world.invoke('session:list')
   createRepository(world.project)
   world.server.play({ where: [{ call: 'run_commands', input: { commands: ['pwd'] } }, 'There.'] })
@@ -122,7 +118,7 @@ test('A session changes only into a repository with commits, and not out of its 
 test('A session follows its folder to another place, also without a repository', async () => {
   const [before, after] = ['notes', 'moved notes'].map((name) => join(world.root, name)) as [string, string]
   mkdirSync(before)
-  const sessionId = await world.create(before)
+  const sessionId = await world.create('yolo', before)
   renameSync(before, after)
   expect(await world.invoke('session:changeWorkspace', { sessionId, path: after })).toMatchObject({
     workspaceRoot: after,

@@ -1,14 +1,13 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
-import { openSessionWorld } from '../../../test/support/sessionWorld.ts'
-import { FolderStore } from '../folders/index.ts'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { openJobs } from '../jobs/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import { openWorktrees } from './index.ts'
 import { createRepository, gitIn } from '../../../test/support/repository.ts'
 
-let world: Awaited<ReturnType<typeof openSessionWorld>>
+let world: Awaited<ReturnType<typeof openAgentWorld>>
 let sessions: SessionManager
 let worktrees: ReturnType<typeof openWorktrees>
 let jobs: ReturnType<typeof openJobs>
@@ -16,12 +15,17 @@ let projectPath: string
 let repository: ReturnType<typeof createRepository>
 
 beforeEach(async () => {
-  world = await openSessionWorld((needs) => {
-    sessions = needs.sessions
-    jobs = openJobs({ ...needs, listSecrets: () => [], resolveRemoteHost: (host) => ({ host }) })
-    worktrees = openWorktrees({ ...needs, folders: new FolderStore(needs), getJobs: () => jobs.service })
-    return { ...worktrees, dispose: jobs.dispose }
-  })
+  world = await openAgentWorld(
+    {},
+    {
+      openMore(needs) {
+        jobs = openJobs({ ...needs, resolveRemoteHost: (host) => ({ host }) })
+        worktrees = openWorktrees({ ...needs, getJobs: () => jobs.service })
+        return { jobs, worktrees }
+      },
+    },
+  )
+  sessions = world.sessions
   await world.invoke('session:list')
   projectPath = world.project
   repository = createRepository(projectPath, { 'a.txt': 'one\n', 'app/b.txt': 'one\n' })

@@ -4,7 +4,7 @@ import { openAgentWorld } from '../../../../test/support/agentWorld.ts'
 import { openTeam } from '../team.fixture.ts'
 
 test('an agent works on the checklists of its project with the people, and on no others', async () => {
-  const world = await openAgentWorld({}, { id: 'ana', ask: openTeam().askAs('ana') })
+  const world = await openAgentWorld({}, { account: { id: 'ana', ask: openTeam().askAs('ana') } })
   const { invoke, server, events } = world
   const created = await invoke('project:create', { organizationId: 'team', title: 'Shop', idea: '', repoPath: '/shop' })
   const projectId = created.ok ? created.project.id : ''

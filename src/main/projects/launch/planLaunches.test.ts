@@ -1,15 +1,11 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, onTestFinished, test } from 'vitest'
-import { connectWindow } from '../../../../test/support/connectWindow.ts'
-import { type AnswerPart, startModelServer } from '../../../../test/support/modelServer/index.ts'
+import { beforeEach, expect, test } from 'vitest'
+import { openAgentWorld } from '../../../../test/support/agentWorld.ts'
+import type { AnswerPart } from '../../../../test/support/modelServer/index.ts'
 import { createRepository, gitIn } from '../../../../test/support/repository.ts'
 import { openTestBase } from '../../../../test/support/serviceBase.ts'
-import { describeProvider, openSessionServices } from '../../../../test/support/sessionServices.ts'
-import { openPlans } from '../../plans/index.ts'
-import { openWorktrees } from '../../worktrees/index.ts'
-import { openPlanLaunches, openProjects } from '../index.ts'
 import { openTeam, type Person } from '../team.fixture.ts'
 
 let team: ReturnType<typeof openTeam>
@@ -17,48 +13,11 @@ beforeEach(() => void (team = openTeam()))
 
 /** The application of one member, with a repository that has a remote. */
 async function openMember(person: Person, remote: string) {
-  const server = await startModelServer({ strict: true })
-  const base = openTestBase({ settings: { ...describeProvider(server.url), defaultMode: 'yolo' } })
-  const { folders, providers, approvals, sessions } = openSessionServices(base)
-  const common = {
-    ...base,
-    folders,
-    sessions: sessions.manager,
-    approvals: approvals.gate,
-    providers: providers.store,
-    resolveAccountId: () => person,
-  }
-  const worktrees = openWorktrees(common)
-  const plans = openPlans({
-    ...common,
-    permissions: { requirePermission: async () => {} },
-    listAgents: () => [],
-    onTasksDone: (id, tasks) => launches.publishTasks(id, tasks),
-    getSharedPlans: () => projects.plans,
-  })
-  const projects = openProjects({ ...common, plans, ask: team.askAs(person) })
-  const launches = openPlanLaunches({
-    ...common,
-    plans: plans.store,
-    copies: worktrees.copies,
-    service: projects.service,
-  })
-  const services = [approvals, worktrees, plans, projects, launches]
-  sessions.startEngine(services.map(({ sessionModule }) => sessionModule))
-  const invoke = connectWindow({
-    ...sessions.channels,
-    ...plans.channels,
-    ...projects.channels,
-    ...launches.channels,
-  })
-  onTestFinished(async () => {
-    await sessions.dispose()
-    projects.dispose()
-    plans.dispose()
-    await server.close()
-  })
+  const account = { id: person, ask: team.askAs(person) }
+  const world = await openAgentWorld({ defaultMode: 'yolo' }, { account })
+  const { invoke } = world
 
-  const folder = join(base.root, 'shop')
+  const folder = join(world.root, 'shop')
   execFileSync('git', ['clone', '--quiet', remote, folder])
   for (const [name, value] of [
     ['user.name', person],
@@ -66,12 +25,8 @@ async function openMember(person: Person, remote: string) {
   ])
     gitIn(folder, 'config', name!, value!)
   return {
-    ...base,
-    server,
+    ...world,
     folder,
-    invoke,
-    sessions: sessions.manager,
-    closeLaunches: () => launches.dispose(),
     start: (plan: { projectId: string; planId: string }) =>
       invoke('session:projectStart', { ...plan, projectPath: folder, environmentId: 'local' }),
     /** Sends what the window sends, and waits until the turn is over. */
@@ -138,7 +93,7 @@ test('one agent works on a plan in a copy, and another goes on there after it wi
   const told = JSON.stringify(ana.server.requests[0]?.body)
   expect([told.includes(join(ana.folder, 'brief.md')), told.includes(join(ana.folder, 'a.txt'))]).toEqual([true, false])
   // What is done goes out before the application ends.
-  await ana.closeLaunches()
+  await ana.restart()
   expect(await readPlan()).toMatchObject({ phase: 'desarrollando', remote: 'origin' })
   expect((await readPlan())?.lastPushedCommit).toBe(gitIn(worktreePath, 'rev-parse', 'HEAD'))
 
