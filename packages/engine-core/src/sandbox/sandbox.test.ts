@@ -127,7 +127,9 @@ test.each([
   ['http://me:secret@proxy:8080', 'http://proxy:8080'],
   ['http://me:s/e@cret@proxy/', 'http://proxy/'],
   ['me:secret@proxy:8080', 'proxy:8080'],
+  ['user:secret@proxy:8080', 'proxy:8080'],
   ['http://proxy:8080', 'http://proxy:8080'],
+  ['http://proxy:8080/a@b', 'http://proxy:8080/a@b'],
   ['localhost,127.0.0.1', 'localhost,127.0.0.1'],
 ])('the proxy %s reaches an isolated program as %s', (value, scrubbed) => {
   expect(scrubProxyCredentials(value)).toBe(scrubbed)

@@ -44,5 +44,8 @@ export function buildSandboxEnv(options: SandboxEnvOptions = {}): Record<string,
 
 /** Takes user name and password out of a proxy's address, which may stand there without a scheme. */
 export function scrubProxyCredentials(value: string): string {
+  const url = value.includes('://') ? URL.parse(value) : null
+  // An "@" further behind belongs to the path.
+  if (url && url.username === '' && url.password === '') return value
   return value.replace(/^([a-z][a-z\d+.-]*:\/\/)?.*@/is, '$1')
 }
