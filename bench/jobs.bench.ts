@@ -2,9 +2,8 @@ import { spawnSync } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { runProcess } from '@loomdesk/engine-core/processes'
-import { BackgroundJobService } from '../src/main/jobs/backgroundJobService.ts'
-import { JobLogWriter } from '../src/main/jobs/jobLog.ts'
+import { BackgroundJobService } from '@loomdesk/engine-core'
+import { JobLogWriter, runProcess } from '@loomdesk/engine-core/processes'
 import { MonitorService } from '../src/main/monitors/monitorService.ts'
 import { MonitorSources } from '../src/main/monitors/monitorSources.ts'
 import { makeFolderOnDisk, type Measurement, timeByTurns } from './measure.ts'
@@ -53,13 +52,13 @@ async function logFlood(path: string): Promise<void> {
 }
 
 async function measureRest(dataDir: string): Promise<number> {
-  const jobs = new BackgroundJobService({ dataDir, log: silentLog, now: Date.now, listSecrets: () => [], emit() {} })
   const cwd = join(dataDir, 'project')
+  const jobs = new BackgroundJobService({ dataDir, getFolder: () => cwd })
   mkdirSync(cwd)
   const monitors = openMonitors(jobs, { dataDir, cwd })
   const command = 'echo starting; sleep 1000'
   const started = Array.from({ length: JOBS }, () =>
-    jobs.start({ sessionId: 'chat', name: 'Rest', process: { command }, cwd }),
+    jobs.start({ sessionId: 'chat', name: 'Rest', process: { command } }),
   )
   const workers = started.flatMap(({ pid }) => pid ?? [])
   try {

@@ -72,6 +72,22 @@ export type {
   TurnNotes,
 } from './host/index.ts'
 export {
+  BackgroundJobDispatcher,
+  BackgroundJobService,
+  BackgroundJobStore,
+  backgroundJobSummary,
+  buildSshArgv,
+  createJobExecutors,
+  DiscardBackgroundJobCompletionError,
+  isJobActive,
+  redactBackgroundText,
+  runOverSsh,
+  SshTimeoutError,
+  startBackgroundJob,
+  validateWorkspaceCwd,
+} from './jobs/index.ts'
+export type { BackgroundJobRecord, CompletionEvent, ResolveRemoteHost } from './jobs/index.ts'
+export {
   authorizeMcpServerOAuth,
   createMcpClientFactory,
   createMcpOutputReadTool,
@@ -114,6 +130,7 @@ export {
   filterToolsForConfiguredAgent,
   scopeAgentTools,
 } from './tools/index.ts'
+export type { BackgroundJobInput, ToolExecutors } from './tools/index.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, LspExecutor, Question } from './tools/index.ts'
 export { createWebFetchExecutor, isLocalServer, isLocalUrl, webLookup } from './web/index.ts'
 export { DECLARING_LANGUAGES, findSymbols, getFileIndex, watchIndexedFolders } from './workspace-index/index.ts'

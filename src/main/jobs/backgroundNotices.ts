@@ -1,5 +1,9 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import type { ApplicationPrompt } from '@loomdesk/engine-core'
+import {
+  type ApplicationPrompt,
+  type CompletionEvent,
+  DiscardBackgroundJobCompletionError,
+} from '@loomdesk/engine-core'
 import { LONGEST_DELAY_MS, type ProviderMessage } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import type { ServiceBase } from '../service/index.ts'
@@ -11,8 +15,6 @@ import {
   type SessionModule,
   type SessionNote,
 } from '../sessions/index.ts'
-import type { CompletionEvent } from './backgroundJobStore.ts'
-import { DiscardBackgroundJobCompletionError } from './completionDispatcher.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'onEvent'> {
   sessions: Pick<SessionManager, 'delivery' | 'engine' | 'startup' | 'store'>

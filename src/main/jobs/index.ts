@@ -1,2 +1,2 @@
-export { isActive as isJobActive } from './backgroundJob.ts'
+export { isJobActive } from '@loomdesk/engine-core'
 export { openJobs } from './openJobs.ts'

@@ -1,17 +1,22 @@
+import {
+  BackgroundJobDispatcher,
+  type BackgroundJobInput,
+  BackgroundJobService,
+  backgroundJobSummary,
+  createJobExecutors,
+  declareBuiltinTool,
+  isJobActive,
+  type ResolveRemoteHost,
+  startBackgroundJob,
+} from '@loomdesk/engine-core'
 import { describeToolCall } from '@loomdesk/engine-shared'
-import type { BackgroundJobProcess } from '@loomdesk/ipc/areas/backgroundJob'
 import { backgroundJobChannels, completionMode } from '@loomdesk/ipc/areas/backgroundJob'
-import type { z } from 'zod'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
+import { toEngineLogger } from '../platform/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
-import { backgroundJobSummary, isActive } from './backgroundJob.ts'
-import { BackgroundJobService } from './backgroundJobService.ts'
 import { BackgroundNotices } from './backgroundNotices.ts'
-import { BackgroundJobDispatcher } from './completionDispatcher.ts'
-import { type ResolveRemoteHost, startBackgroundJob } from './startBackgroundJob.ts'
-import { chooseCompletionMode, createJobTools, declareJobStart } from './jobTools.ts'
 
 const CLEANUP_MS = 24 * 60 * 60_000
 
@@ -26,26 +31,37 @@ interface Needs extends ServiceBase {
 /** Opens the jobs that go on while their session rests, or the application is closed. */
 export function openJobs({ sessions, approvals, listSecrets, resolveRemoteHost, ...base }: Needs) {
   const { broadcast, config, log } = base
+  const logger = toEngineLogger(log)
   const jobs = new BackgroundJobService({
     ...base,
+    logger,
     getFolder: (sessionId) => sessions.resolveFolder(sessionId),
     listSecrets,
     emit(record) {
       const { sessionId, metadata } = record
       const payload = { ...backgroundJobSummary(record), ...(metadata && { metadata }) }
       broadcast({ kind: 'background-job-updated', sessionId, payload })
-      if (!isActive(record)) dispatcher.drain()
+      if (!isJobActive(record)) dispatcher.drain()
     },
   })
   const notices = new BackgroundNotices({ ...base, sessions })
-  const dispatcher = new BackgroundJobDispatcher({ store: jobs.store, log, deliver: (event) => notices.receive(event) })
+  const dispatcher = new BackgroundJobDispatcher({
+    store: jobs.store,
+    logger,
+    deliver: (event) => notices.receive(event),
+  })
 
-  const startJob = (sessionId: string, job: z.output<typeof BackgroundJobProcess>) =>
-    startBackgroundJob(jobs, resolveRemoteHost, {
-      ...job,
-      sessionId,
-      completionMode: chooseCompletionMode(job.completionMode, config.get(completionMode)),
-    })
+  const startJob = (sessionId: string, job: BackgroundJobInput) => {
+    // What the person has chosen counts for the jobs whose end would wait for their next message.
+    const chosen = job.completionMode === 'pending' ? config.get(completionMode) : undefined
+    const ending = chosen ?? job.completionMode
+    return startBackgroundJob(jobs, resolveRemoteHost, { ...job, sessionId, completionMode: ending })
+  }
+  const executors = createJobExecutors({
+    jobs,
+    startJob,
+    onEndRead: (job) => notices.markSent(job.sessionId, [`background-job:${job.jobId}`]),
+  })
 
   let cleaning: NodeJS.Timeout | undefined
   const cleanUp = () => {
@@ -57,10 +73,8 @@ export function openJobs({ sessions, approvals, listSecrets, resolveRemoteHost, 
   }
   const channels = serve(backgroundJobChannels, {
     'backgroundJob:start': async ({ sessionId, ...job }) => {
-      const facts = describeToolCall(
-        declareJobStart(() => sessions.resolveFolder(sessionId)),
-        job,
-      )
+      const declaration = declareBuiltinTool('background_job', sessions.resolveFolder(sessionId))!
+      const facts = describeToolCall(declaration, job)
       const call = { sessionId, toolName: 'background_job', input: job, facts }
       const { approved, reason = 'denied' } = await approvals.approvals.handleApprovalRequest(call)
       if (!approved) throw new Error(reason)
@@ -74,16 +88,7 @@ export function openJobs({ sessions, approvals, listSecrets, resolveRemoteHost, 
   })
   const sessionModule: SessionModule = {
     ...notices.sessionModule,
-    tools: (sessionId) =>
-      createJobTools(
-        {
-          jobs,
-          startJob,
-          getFolder: (id) => sessions.resolveFolder(id),
-          onEndRead: (job) => notices.markSent(job.sessionId, [`background-job:${job.jobId}`]),
-        },
-        sessionId,
-      ),
+    extendConfig: (_, config) => ({ ...config, toolExecutors: { ...config.toolExecutors, ...executors } }),
     listNotices: (sessionId) =>
       jobs.store.listCompletions(sessionId).map(({ eventId, createdAt: at, payload: message }) => {
         return { eventId, at, message }

@@ -2,7 +2,7 @@
 
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { isRecord } from '@loomdesk/engine-shared'
+import { type EngineLogger, isRecord } from '@loomdesk/engine-shared'
 import { hasErrorCode, readJsonInPlace } from '@loomdesk/engine-shared/storage'
 import { logLevel } from '@loomdesk/ipc/areas/system'
 import { getDataPath } from '../dataDir/index.ts'
@@ -31,6 +31,15 @@ export const logger = {
 }
 
 export type Logger = typeof logger
+
+/** Lets the engine write into the application's log. */
+export function toEngineLogger(log: Logger): EngineLogger {
+  return {
+    debug: (message, metadata = {}) => log.debug(metadata, message),
+    log: (message, metadata = {}) => log[metadata.severity === 'warn' ? 'warn' : 'info'](metadata, message),
+    error: (message, metadata = {}) => log.error(metadata, message),
+  }
+}
 
 threshold = chooseLevel()
 

@@ -5,7 +5,7 @@ import { escalationOrder, profileChannels, profilesSeeded, type ProfileTool } fr
 import { language } from '@loomdesk/ipc/areas/system'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager } from '../sessions/index.ts'
+import { HOST_EXECUTORS, type SessionManager } from '../sessions/index.ts'
 import { buildConfiguredAgentToolDescriptors } from './agentToolNames.ts'
 import { EXAMPLE_PROFILES } from './exampleProfiles.ts'
 import { ProfileStore, type StoredProfile } from './profileStore.ts'
@@ -35,7 +35,7 @@ export function openProfiles({ config, sessions, listFolders, ...needs }: Needs)
       cwd: needs.homeDir,
       providerId: '',
       modelId: '',
-      executorOverrides: { askQuestion: async () => {}, askQuestions: async () => {} },
+      executorOverrides: HOST_EXECUTORS,
     })
     return sessionId === undefined ? builtin : [...builtin, ...sessions.subjectTools.list(sessionId)]
   }

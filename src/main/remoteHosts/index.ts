@@ -1,2 +1,1 @@
 export { openRemoteHosts } from './openRemoteHosts.ts'
-export { requireSshHost, runOverSsh } from './sshClient.ts'

@@ -3,11 +3,6 @@ import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { hasRemotePrograms, openRemoteMachine, REMOTE } from '../../../test/support/remoteMachine.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { openRemoteHosts } from './index.ts'
-import { buildSshArgv } from './sshClient.ts'
-
-test.each(['a;b', 'a b', 'a=b', '-oProxyCommand', ''])('%j is no machine', (host) => {
-  expect(() => buildSshArgv(host, 'true')).toThrow('invalid SSH host alias')
-})
 
 test.skipIf(!hasRemotePrograms)(
   'a saved machine is found by its name, and tells whether jobs can run there',

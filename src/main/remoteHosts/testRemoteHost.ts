@@ -1,6 +1,6 @@
+import { runOverSsh, SshTimeoutError } from '@loomdesk/engine-core'
 import { formatError } from '@loomdesk/engine-shared'
 import type { RemoteHostTest } from '@loomdesk/ipc/areas/remoteHost'
-import { runOverSsh, SshTimeoutError } from './sshClient.ts'
 
 const TIMEOUT_MS = 15_000
 const LONGEST_MESSAGE = 400

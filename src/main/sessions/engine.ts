@@ -1,7 +1,6 @@
 import { TarvoCore } from '@loomdesk/engine-core'
-import type { EngineLogger } from '@loomdesk/engine-shared'
 import type { ApprovalGate } from '../approvals/index.ts'
-import type { Logger } from '../platform/index.ts'
+import { type Logger, toEngineLogger } from '../platform/index.ts'
 
 /** What the sessions ask of the engine. */
 export type SessionEngine = Pick<
@@ -73,13 +72,4 @@ export async function startEngine({
     sessions.failInitialization(error)
   }
   return core
-}
-
-/** Lets the engine write into the application's log. */
-function toEngineLogger(log: Logger): EngineLogger {
-  return {
-    debug: (message, metadata = {}) => log.debug(metadata, message),
-    log: (message, metadata = {}) => log[metadata.severity === 'warn' ? 'warn' : 'info'](metadata, message),
-    error: (message, metadata = {}) => log.error(metadata, message),
-  }
 }

@@ -5,6 +5,7 @@ export { openSessions } from './openSessions.ts'
 export { buildSystemPrompt } from './systemPrompt.ts'
 export type { SessionManager } from './sessionManager.ts'
 export type { SessionModule, SessionNote } from './sessionModule.ts'
+export { HOST_EXECUTORS } from './subjectTools.ts'
 export { toReadableMessages } from './transcripts.ts'
 export {
   describeSpendLimit,

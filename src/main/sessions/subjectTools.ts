@@ -3,6 +3,7 @@ import {
   type LateToolFamily,
   type SessionConfig,
   type SessionToolFamily,
+  type ToolExecutors,
 } from '@loomdesk/engine-core'
 import { type AgentTool, withTimeout } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
@@ -13,6 +14,19 @@ import type { SessionStore } from './sessionStore.ts'
 
 /** How long a session's first request waits for tools that its agent has loaded before. */
 const LATE_FAMILY_MS = 10_000
+
+const callNobody = async () => {}
+
+/** Stands for what the host does behind built-in tools, where these are only listed. */
+export const HOST_EXECUTORS: ToolExecutors = {
+  askQuestion: callNobody,
+  askQuestions: callNobody,
+  backgroundJob: callNobody,
+  backgroundJobStatus: callNobody,
+  backgroundJobCancel: callNobody,
+  backgroundJobWait: callNobody,
+  backgroundJobReadLog: callNobody,
+}
 
 interface Needs extends Pick<SessionServices, 'engine' | 'modules' | 'providers'> {
   store: SessionStore
@@ -39,8 +53,7 @@ export class SubjectTools {
       providerId: this.#needs.providers.getServiceId(providerId),
       modelId,
       mode: toEngineMode(mode),
-      // Those that the host brings. Nobody calls them here.
-      executorOverrides: { askQuestion: async () => {}, askQuestions: async () => {}, lsp: async () => {} },
+      executorOverrides: { ...HOST_EXECUTORS, lsp: async () => {} },
     })
     const known = new Set(['tool_search', ...this.list(sessionId).map(({ name }) => name)])
     for (const { tools, aliases = [] } of builtin) {

@@ -1,6 +1,7 @@
 export { filterAvailableTools, filterToolsForConfiguredAgent, scopeAgentTools } from './agentTools.ts'
 export { createBuiltinFamilies, createBuiltinToolsList } from './builtinTools.ts'
 export type { BuiltinFamily } from './builtinTools.ts'
+export { type BackgroundJobExecutors, type BackgroundJobInput, formatJobCommand } from './jobTools.ts'
 export type { LspExecutor } from './languageTools.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, Question } from './questionTools.ts'
 export { declareBuiltinTool } from './toolFamilies.ts'

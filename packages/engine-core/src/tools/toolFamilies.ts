@@ -1,6 +1,13 @@
 import type { AgentTool, ToolDeclaration } from '@loomdesk/engine-shared'
 import { createApplyPatchTool, createEditorTool, declareApplyPatch, declareEditor } from './editingTools.ts'
 import {
+  createBackgroundActionTools,
+  createBackgroundJobTool,
+  declareBackgroundJob,
+  jobEndingDeclaration,
+  jobReadingDeclaration,
+} from './jobTools.ts'
+import {
   createWorkspaceLspTool,
   createWorkspaceNotebookTool,
   declareWorkspaceLsp,
@@ -142,6 +149,34 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
     },
     declarations: { run_commands: declareRunCommands },
     create: ({ bash }, config) => [config.enableBash && bash && createRunCommandsTool(bash, config)],
+  },
+  {
+    descriptor: {
+      id: 'background_jobs',
+      description: 'Runs programs that outlive a turn, and tells how they stand.',
+      category: 'workspace',
+      permissions: ['workspace.read', 'workspace.write', 'network.read'],
+      headlessToolNames: [
+        'background_job',
+        'get_background_job_status',
+        'cancel_background_job',
+        'wait_background_job',
+        'read_background_job_log',
+      ],
+      keywords: ['server', 'watch', 'build', 'log', 'output', 'ssh', 'remote', 'long'],
+      isAlwaysLoaded: true,
+    },
+    declarations: {
+      background_job: declareBackgroundJob,
+      get_background_job_status: () => jobReadingDeclaration,
+      cancel_background_job: () => jobEndingDeclaration,
+      wait_background_job: () => jobReadingDeclaration,
+      read_background_job_log: () => jobReadingDeclaration,
+    },
+    create: (executors, { cwd = process.cwd() }) => [
+      executors.backgroundJob && createBackgroundJobTool(executors.backgroundJob, cwd),
+      ...createBackgroundActionTools(executors),
+    ],
   },
   {
     descriptor: {

@@ -19,6 +19,10 @@ const webFetchInputSchema = z.object({
 export const webFetchDeclaration: ToolDeclaration = {
   owner: 'application',
   effects: ['network'],
+  sites(input) {
+    const { data } = webFetchInputSchema.safeParse(input)
+    return [...new Set(data?.requests.map(({ url }) => URL.parse(url)?.host || url))]
+  },
   repeatable: true,
   parallel: true,
 }

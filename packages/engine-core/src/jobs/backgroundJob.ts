@@ -1,4 +1,4 @@
-import type { BackgroundJobStatus, BackgroundJobSummary, CompletionMode } from '@loomdesk/ipc/areas/backgroundJob'
+import type { BackgroundJobStatus, BackgroundJobSummary, CompletionMode } from '@loomdesk/engine-shared'
 
 export interface BackgroundJobRecord extends BackgroundJobSummary {
   /** Rises with each change. */

@@ -2,11 +2,19 @@ import { randomUUID } from 'node:crypto'
 import { realpathSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import { prepareCommand, prepareProcessLaunch, resolveRealPath, type SandboxMode } from '@loomdesk/engine-core'
-import { formatError, isPathInside, type TelemetryService } from '@loomdesk/engine-shared'
+import {
+  type BackgroundJobLog,
+  type CompletionMode,
+  type EngineLogger,
+  formatError,
+  isPathInside,
+  leveledLog,
+  type TelemetryService,
+} from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import type { BackgroundJobLog, CompletionMode } from '@loomdesk/ipc/areas/backgroundJob'
-import type { ServiceBase } from '../service/index.ts'
+import { resolveRealPath } from '../access/index.ts'
+import { prepareProcessLaunch, type SandboxMode } from '../sandbox/index.ts'
+import { prepareCommand } from '../shell/index.ts'
 import { type BackgroundJobRecord, isActive, type JobEnd } from './backgroundJob.ts'
 import { BackgroundJobStore } from './backgroundJobStore.ts'
 import { jobFiles } from './jobDirectory.ts'
@@ -28,13 +36,18 @@ const LONGEST_LOG_READ_BYTES = 256 * 1024
 /** How long the output of an ended job is kept. */
 const OUTPUT_GRACE_MS = 7 * 24 * 60 * 60_000
 
-interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
+export interface BackgroundJobServiceNeeds {
+  /** Gets a folder `background-jobs`. */
+  dataDir: string
+  logger?: EngineLogger
+  /** Milliseconds since the epoch. */
+  now?(): number
   /** Where a session's agents work. Its jobs on this machine stay there. */
   getFolder(sessionId: string): string
   /** Kept out of every text that leaves the service. */
-  listSecrets(): readonly string[]
+  listSecrets?(): readonly string[]
   /** Told of each change of a job. */
-  emit(record: BackgroundJobRecord): void
+  emit?(record: BackgroundJobRecord): void
   telemetry?: Pick<TelemetryService, 'capture'>
 }
 
@@ -87,7 +100,8 @@ interface JobPlace {
 /** Runs programs that outlive the turns of agents, and the application itself. */
 export class BackgroundJobService {
   readonly store: BackgroundJobStore
-  readonly #needs: Needs
+  readonly #needs: BackgroundJobServiceNeeds
+  readonly #now: () => number
   readonly #local: LocalJobs
   readonly #remote: RemoteJobs
   /** Jobs that run, with the look at them that is under way. */
@@ -96,13 +110,14 @@ export class BackgroundJobService {
   #timer: NodeJS.Timeout | undefined
   #isClosed = false
 
-  constructor(needs: Needs) {
+  constructor(needs: BackgroundJobServiceNeeds) {
     const folder = join(needs.dataDir, 'background-jobs')
     this.#needs = needs
-    this.store = new BackgroundJobStore(folder, needs.log)
+    this.#now = needs.now ?? Date.now
+    this.store = new BackgroundJobStore(folder, needs.logger)
     this.#local = new LocalJobs(join(folder, 'jobs'))
     this.#remote = new RemoteJobs({
-      ...needs,
+      now: this.#now,
       report: (jobId, facts) => {
         const record = this.#isClosed ? undefined : this.store.get(jobId)
         if (record && isActive(record)) this.#change(record, facts)
@@ -131,7 +146,7 @@ export class BackgroundJobService {
     try {
       const pid = this.#local.launch(jobId, spec, launch.spawnOptions.env ?? {}, () => void this.#check(jobId))
       this.#follow(record)
-      return this.#change(record, { status: 'running', startedAt: this.#needs.now(), pid })
+      return this.#change(record, { status: 'running', startedAt: this.#now(), pid })
     } catch (error) {
       this.#removeOutput(jobId)
       this.store.remove([jobId])
@@ -172,7 +187,7 @@ export class BackgroundJobService {
     const record: BackgroundJobRecord = {
       ...this.#describe(input, { kind: 'ssh-watch', remoteHost: host, tmuxSession }),
       status: 'running',
-      startedAt: this.#needs.now(),
+      startedAt: this.#now(),
       remoteExitCodePath: exitCodePath,
       remoteLogPath: logPath,
     }
@@ -228,7 +243,7 @@ export class BackgroundJobService {
 
   /** Keeps secrets out of a text that leaves its job. */
   redact(text: string): string {
-    return redactBackgroundText(text, this.#needs.listSecrets())
+    return redactBackgroundText(text, this.#needs.listSecrets?.())
   }
 
   /** Takes up the jobs that an earlier run of the application has begun, as soon as their database can be read. */
@@ -243,7 +258,7 @@ export class BackgroundJobService {
   /** Removes the output of jobs that have ended long ago. */
   cleanup(): void {
     if (this.#isClosed) return
-    const oldest = this.#needs.now() - OUTPUT_GRACE_MS
+    const oldest = this.#now() - OUTPUT_GRACE_MS
     for (const jobId of this.#local.listFolders()) {
       const job = this.store.get(jobId)
       if (job && isJob(job) && !isActive(job) && (job.endedAt ?? job.createdAt) < oldest) this.#removeOutput(jobId)
@@ -301,7 +316,7 @@ export class BackgroundJobService {
       name,
       version: 0,
       status: 'queued',
-      createdAt: this.#needs.now(),
+      createdAt: this.#now(),
       logPath: jobFiles(this.#local.getFolder(jobId)).log,
       completionMode,
       idempotencyKey,
@@ -319,7 +334,7 @@ export class BackgroundJobService {
         this.#remote.abandon(job)
         return
       }
-      this.#change(stored, { status: 'running', startedAt: this.#needs.now() })
+      this.#change(stored, { status: 'running', startedAt: this.#now() })
       this.#follow(job)
     } catch (error) {
       this.#remote.abandon(job)
@@ -342,7 +357,7 @@ export class BackgroundJobService {
     const followed = this.#followed.get(jobId)
     if (this.#isClosed || !followed || followed.look) return
     followed.look = this.#lookAt(jobId).catch((error: unknown) =>
-      this.#needs.log.warn({ err: error, jobId }, 'The state of a background job is not clear'),
+      leveledLog(this.#needs.logger, 'warn', 'The state of a background job is not clear', { err: error, jobId }),
     )
     await followed.look
     followed.look = undefined
@@ -376,7 +391,7 @@ export class BackgroundJobService {
     if (this.#isClosed) return
     const stored = this.store.get(record.jobId)
     if (!stored || !isActive(stored)) return
-    const endedAt = this.#needs.now()
+    const endedAt = this.#now()
     const finished: BackgroundJobRecord = {
       ...stored,
       status,
@@ -412,7 +427,7 @@ export class BackgroundJobService {
         correlation: { sessionId, jobId },
       })
     }
-    this.#needs.emit(record)
+    this.#needs.emit?.(record)
     for (const resolve of this.#waiters) resolve()
     this.#waiters.clear()
   }
@@ -449,7 +464,7 @@ export class BackgroundJobService {
 }
 
 /** Answers where the folder really lies, and fails when that is outside of the root. */
-function validateWorkspaceCwd(cwd: string, workspaceRoot?: string): string {
+export function validateWorkspaceCwd(cwd: string, workspaceRoot?: string): string {
   const folder = realpathSync(cwd)
   if (workspaceRoot !== undefined && !isPathInside(realpathSync(workspaceRoot), folder)) {
     throw new Error('background job cwd must remain inside the session workspace')

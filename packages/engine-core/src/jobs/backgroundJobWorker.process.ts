@@ -1,9 +1,9 @@
 // Watches over one job, which goes on when the application is closed, updated or killed.
 
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
-import { runProcess } from '@loomdesk/engine-core/processes'
 import { formatError, LONGEST_DELAY_MS } from '@loomdesk/engine-shared'
 import { getProcessStartIdentity, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { runProcess } from '../shell/runProcess.ts'
 import { CANCELLED, type Heartbeat, jobFiles, type JobResult, type JobSpec } from './jobDirectory.ts'
 import { JobLogWriter } from './jobLog.ts'
 

@@ -3,7 +3,6 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
-import { endProcessTree, listProcessTree } from '@loomdesk/engine-core'
 import { locateProgram } from '@loomdesk/engine-shared'
 import {
   getProcessStartIdentity,
@@ -13,6 +12,7 @@ import {
   type ProcessOwner,
 } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
+import { endProcessTree, listProcessTree } from '../shell/index.ts'
 import type { BackgroundJobRecord, JobEnd } from './backgroundJob.ts'
 import { CANCELLED, type Heartbeat, jobFiles, type JobResult, type JobSpec } from './jobDirectory.ts'
 

@@ -2,16 +2,18 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import { join } from 'node:path'
 import { processExists } from '@loomdesk/engine-shared/storage'
 import { expect, onTestFinished, test } from 'vitest'
-import { hasRemotePrograms, openRemoteMachine, REMOTE } from '../../../test/support/remoteMachine.ts'
-import { openTestBase } from '../../../test/support/serviceBase.ts'
+import { useFolder } from '../../../../test/support/folder.ts'
+import { hasRemotePrograms, openRemoteMachine, REMOTE } from '../../../../test/support/remoteMachine.ts'
+import { configureManagedProcessNetworkPolicy } from '../sandbox/index.ts'
 import { BackgroundJobService } from './backgroundJobService.ts'
+import { buildSshArgv, runOverSsh } from './sshClient.ts'
 
 async function openWorld() {
-  const base = openTestBase()
+  const dataDir = useFolder()
   const machine = await openRemoteMachine()
   mkdirSync(join(machine.home, 'my shop'))
   const open = () => {
-    const jobs = new BackgroundJobService({ ...base, getFolder: () => base.root, listSecrets: () => [], emit() {} })
+    const jobs = new BackgroundJobService({ dataDir, getFolder: () => dataDir })
     onTestFinished(() => jobs.close())
     return jobs
   }
@@ -151,3 +153,17 @@ test.skipIf(!hasRemotePrograms)(
     expect(existsSync(file('code'))).toBe(true)
   },
 )
+
+test.each(['a;b', 'a b', 'a=b', '-oProxyCommand', ''])('%j is no machine', (host) => {
+  expect(() => buildSshArgv(host, 'true')).toThrow('invalid SSH host alias')
+})
+
+test.skipIf(process.platform === 'win32')('an organisation decides how other machines are reached, too', async () => {
+  const wrapper = join(useFolder(), 'wrapper')
+  writeFileSync(wrapper, '#!/bin/sh\necho "$HTTPS_PROXY $2"\n', { mode: 0o700 })
+  const processWrapper = { command: wrapper, args: ['--'], required: true }
+  configureManagedProcessNetworkPolicy({ proxyUrl: 'http://proxy.test:1', processWrapper })
+  onTestFinished(() => configureManagedProcessNetworkPolicy())
+  const { stdout } = await runOverSsh(REMOTE, 'true')
+  expect(stdout.toString()).toBe('http://proxy.test:1 ssh\n')
+})

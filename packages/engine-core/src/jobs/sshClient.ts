@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { getUserEnvironment } from '@loomdesk/engine-core'
+import { prepareProcessLaunch } from '../sandbox/index.ts'
 
 const HOST = /^(?:[A-Za-z0-9._-]+@)?[A-Za-z0-9._:-]+$/
 
@@ -44,16 +44,18 @@ export function runOverSsh(
   const argv = buildSshArgv(host, 'sh', ['-c', script, 'sh', ...args])
   // ssh hands all of them over as one line, which the shell there reads once more.
   const line = argv.map((word, index) => (index === argv.length - 1 ? quote(word) : word))
+  const request = { executable: 'ssh', args: [...CONNECTION_OPTIONS, ...line], isolation: { mode: 'off' } } as const
+  const launch = prepareProcessLaunch(request)
   const options = {
     encoding: 'buffer',
-    env: getUserEnvironment(),
+    env: launch.spawnOptions.env,
     killSignal: 'SIGKILL',
     maxBuffer: MAX_OUTPUT_BYTES,
     timeout: timeoutMs,
     windowsHide: true,
   } as const
   return new Promise((resolve, reject) => {
-    const child = execFile('ssh', [...CONNECTION_OPTIONS, ...line], options, (error, stdout, stderr) => {
+    const child = execFile(launch.executable, launch.args, options, (error, stdout, stderr) => {
       if (error?.killed) reject(new SshTimeoutError(host, { cause: error }))
       else if (error && typeof error.code !== 'number') reject(error)
       else resolve({ stdout, stderr: stderr.toString('utf8').trim(), exitCode: Number(error?.code ?? 0) })

@@ -1,13 +1,12 @@
-import type { BackgroundJobProcess } from '@loomdesk/ipc/areas/backgroundJob'
-import type { z } from 'zod'
-import { requireSshHost } from '../remoteHosts/index.ts'
+import type { BackgroundJobInput } from '../tools/index.ts'
 import type { BackgroundJobRecord } from './backgroundJob.ts'
 import type { BackgroundJobService } from './backgroundJobService.ts'
+import { requireSshHost } from './sshClient.ts'
 
 /** Finds a machine by its address, or by the name under which the person has saved it. */
 export type ResolveRemoteHost = (host: string, remoteCwd?: string) => { host: string; remoteCwd?: string }
 
-type Job = z.output<typeof BackgroundJobProcess> & { sessionId: string }
+type Job = BackgroundJobInput & { sessionId: string }
 
 /** Starts a job on the machine that it names, or watches it there. */
 export function startBackgroundJob(

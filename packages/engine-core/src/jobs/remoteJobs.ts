@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { formatError } from '@loomdesk/engine-shared'
-import { runOverSsh } from '../remoteHosts/index.ts'
 import type { BackgroundJobRecord, JobEnd } from './backgroundJob.ts'
 import { CANCELLED } from './jobDirectory.ts'
 import { JobLogWriter } from './jobLog.ts'
+import { runOverSsh } from './sshClient.ts'
 import { END, LOOK, remoteJobFolder, START, TIDY } from './remoteScripts.ts'
 
 const POLL_MS = 5_000

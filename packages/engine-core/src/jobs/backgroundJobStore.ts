@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { type BackgroundJobStatus, type CompletionMode, type EngineLogger, leveledLog } from '@loomdesk/engine-shared'
 import {
   inTransaction,
   isSqliteBusyError,
@@ -10,8 +11,6 @@ import {
   toFieldName,
   toFields,
 } from '@loomdesk/engine-shared/db'
-import type { BackgroundJobStatus, CompletionMode } from '@loomdesk/ipc/areas/backgroundJob'
-import type { Logger } from '../platform/index.ts'
 import { type BackgroundJobRecord, isActive } from './backgroundJob.ts'
 
 /** Tells a session how one of its jobs has ended. It waits here until the session has it. */
@@ -35,12 +34,12 @@ const IS_ACTIVE = "status IN ('queued', 'running')"
  */
 export class BackgroundJobStore {
   readonly #path: string
-  readonly #log: Pick<Logger, 'error'>
+  readonly #logger: EngineLogger | undefined
   #db: SqliteDb | undefined
 
-  constructor(dataDir: string, log: Pick<Logger, 'error'>) {
+  constructor(dataDir: string, logger?: EngineLogger) {
     this.#path = join(dataDir, 'background-jobs.db')
-    this.#log = log
+    this.#logger = logger
   }
 
   getDb(): SqliteDb {
@@ -72,10 +71,8 @@ export class BackgroundJobStore {
     } catch (error) {
       if (!isSqliteDamageError(error)) throw error
       const preservedPath = setDamagedDbAside(this.#path, error)
-      this.#log.error(
-        { err: error, file: this.#path, preservedPath },
-        'The database of jobs is damaged and starts anew',
-      )
+      const facts = { err: error, file: this.#path, preservedPath }
+      leveledLog(this.#logger, 'error', 'The database of jobs is damaged and starts anew', facts)
       return openDb(this.#path)
     }
   }
@@ -206,7 +203,11 @@ export class BackgroundJobStore {
       ON CONFLICT (job_id) DO ${onConflict}`
     const row = toRow(record)
     const values = COLUMNS.map((column) => row[column] ?? null)
-    return this.getDb().prepare(sql).run(...values).changes === 1
+    return (
+      this.getDb()
+        .prepare(sql)
+        .run(...values).changes === 1
+    )
   }
 
   #select(condition: string, ...values: string[]): BackgroundJobRecord[] {

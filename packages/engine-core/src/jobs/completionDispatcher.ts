@@ -1,5 +1,4 @@
-import { formatError } from '@loomdesk/engine-shared'
-import type { ServiceBase } from '../service/index.ts'
+import { type EngineLogger, formatError, leveledLog } from '@loomdesk/engine-shared'
 import type { BackgroundJobStore, CompletionEvent } from './backgroundJobStore.ts'
 
 /** The session of the job is gone, so that nobody can ever hear of its end. */
@@ -7,7 +6,8 @@ export class DiscardBackgroundJobCompletionError extends Error {
   override name = 'DiscardBackgroundJobCompletionError'
 }
 
-interface Needs extends Pick<ServiceBase, 'log'> {
+interface BackgroundJobDispatcherNeeds {
+  logger?: EngineLogger
   store: BackgroundJobStore
   deliver(event: CompletionEvent): void
 }
@@ -17,11 +17,11 @@ const RETRY_MS = 31_000
 
 /** Brings the news of ended jobs to their sessions. What cannot be delivered now waits in the store, also over a restart. */
 export class BackgroundJobDispatcher {
-  readonly #needs: Needs
+  readonly #needs: BackgroundJobDispatcherNeeds
   #retry: NodeJS.Timeout | undefined
   #isStopped = false
 
-  constructor(needs: Needs) {
+  constructor(needs: BackgroundJobDispatcherNeeds) {
     this.#needs = needs
   }
 
@@ -33,7 +33,7 @@ export class BackgroundJobDispatcher {
       // One has failed, or a process was killed while it delivered.
       if (!this.#needs.store.hasUndeliveredCompletions()) return
     } catch (error) {
-      this.#needs.log.warn({ err: error }, 'The ends of background jobs cannot be read')
+      leveledLog(this.#needs.logger, 'warn', 'The ends of background jobs cannot be read', { err: error })
     }
     this.#retry ??= setTimeout(() => {
       this.#retry = undefined
@@ -47,7 +47,7 @@ export class BackgroundJobDispatcher {
   }
 
   #deliverAll(): void {
-    const { store, log } = this.#needs
+    const { store, logger } = this.#needs
     for (let event = store.claimCompletion(); event; event = store.claimCompletion()) {
       try {
         this.#needs.deliver(event)
@@ -56,7 +56,8 @@ export class BackgroundJobDispatcher {
         if (error instanceof DiscardBackgroundJobCompletionError) {
           store.markCompletionDiscarded(event.eventId, error.message)
         } else {
-          log.warn({ err: error, ...event }, 'A session has not heard yet how a background job has ended')
+          const message = 'A session has not heard yet how a background job has ended'
+          leveledLog(logger, 'warn', message, { err: error, ...event })
           store.markCompletionFailed(event.eventId, formatError(error))
         }
       }

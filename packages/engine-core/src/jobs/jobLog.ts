@@ -14,7 +14,7 @@ import {
 import { basename, dirname, join } from 'node:path'
 import { findTextEnd, findTextStart } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import type { BackgroundJobLog } from '@loomdesk/ipc/areas/backgroundJob'
+import type { BackgroundJobLog } from '@loomdesk/engine-shared'
 
 /** A log consists of two such pieces at most. */
 const PIECE_BYTES = 8 * 1024 * 1024

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { useFolder } from '../../../test/support/folder.ts'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { JobLogWriter, readJobLog } from './jobLog.ts'
 
 const line = (index: number) => `line ${String(index).padStart(4, '0')}\n`

@@ -4,20 +4,22 @@ import { describeToolCall, type TelemetryEvent } from '@loomdesk/engine-shared'
 import { loadSqliteDb } from '@loomdesk/engine-shared/db'
 import { processExists } from '@loomdesk/engine-shared/storage'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { openTestBase } from '../../../test/support/serviceBase.ts'
+import { useFolder } from '../../../../test/support/folder.ts'
 import type { BackgroundJobRecord } from './backgroundJob.ts'
 import { BackgroundJobService } from './backgroundJobService.ts'
 import { type Heartbeat, jobFiles } from './jobDirectory.ts'
-import { declareJobStart } from './jobTools.ts'
+import { declareBuiltinTool } from '../tools/index.ts'
 
 function openWorld(now?: () => number) {
-  const base = openTestBase({ now })
+  const root = useFolder()
+  const dataDir = join(root, 'data')
   const emitted: BackgroundJobRecord[] = []
   const captured: TelemetryEvent[] = []
   const open = () => {
     const jobs = new BackgroundJobService({
-      ...base,
-      getFolder: () => base.root,
+      dataDir,
+      now,
+      getFolder: () => root,
       listSecrets: () => ['sk-pretend'],
       emit: (record) => void emitted.push(record),
       telemetry: { capture: (event) => void captured.push(event) },
@@ -28,7 +30,7 @@ function openWorld(now?: () => number) {
     })
     return jobs
   }
-  return { ...base, captured, emitted, open }
+  return { root, dataDir, captured, emitted, open }
 }
 
 const run = (jobs: BackgroundJobService, command: string, fields = {}) =>
@@ -138,19 +140,20 @@ test('a job keeps its time limit, and one key starts one job', async () => {
 })
 
 test('a job works in the folder of its session or below, unless the application itself names another one', async () => {
-  const { open, root, dataDir, captured } = openWorld()
+  const { open, root, captured } = openWorld()
   const jobs = open()
   const project = join(root, 'project')
   const outside = join(root, 'outside')
   for (const folder of [project, join(project, 'app'), outside]) mkdirSync(folder)
   symlinkSync(outside, join(project, 'link'))
+  writeFileSync(join(root, 'file'), '')
   const runIn = (cwd: string, internalAuthorizedCwdRoot = project) =>
     run(jobs, 'pwd', { cwd, internalAuthorizedCwdRoot })
   for (const cwd of [outside, root, join(project, 'link')]) {
     expect(() => runIn(cwd)).toThrow('background job cwd must remain inside the session workspace')
   }
   expect(() => run(jobs, 'pwd', { cwd: join(root, '..') })).toThrow('must remain inside')
-  expect(() => run(jobs, 'pwd', { cwd: join(dataDir, 'config.json') })).toThrow('cwd must be a directory')
+  expect(() => run(jobs, 'pwd', { cwd: join(root, 'file') })).toThrow('cwd must be a directory')
   for (const cwd of [project, join(project, 'app')]) {
     const { jobId } = runIn(cwd)
     expect(await jobs.waitForSession(jobId, 'chat', 60_000)).toMatchObject({ stdoutTail: `${cwd}\n` })
@@ -221,7 +224,7 @@ test('the output of a job is kept for a week', async () => {
 })
 
 test('the command of a job is judged, also when its agent writes nulls for what it leaves out', () => {
-  const declaration = declareJobStart(() => '/')
+  const declaration = declareBuiltinTool('background_job', '/')!
   const { commands } = describeToolCall(declaration, { name: 'Build', command: 'make all', args: null, host: null })
   expect(commands).toEqual([{ command: 'make all' }])
 })
