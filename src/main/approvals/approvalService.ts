@@ -145,7 +145,7 @@ export class ApprovalService {
         ...(origin && { origin }),
         ...(toBeAsked > 0 && { following: toBeAsked }),
       },
-      subjects: listSubjects(commands),
+      subjects: listSubjects(facts),
       approval,
       answer: Promise.withResolvers(),
       isUpToPerson,
@@ -186,7 +186,7 @@ export class ApprovalService {
     }
     const { covers } = explanation
     // No rule is as narrow as a path or a single step of a tool, so there "always" holds for the session.
-    const canBeRule = covers === 'commands' || covers === 'tool'
+    const canBeRule = covers === 'commands' || covers === 'sites' || covers === 'tool'
     if (decision === 'allow_always' && canBeRule) await this.#allowAlways(parked)
     else if (decision !== 'allow') this.#allowForSession(parked)
     if (decision !== 'allow' && grant) this.#needs.grantScope(parked.sessionId, grant)

@@ -69,8 +69,10 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
 
   const isAllowedByRules = (command?: string) =>
     owner === 'application' && command !== undefined && classifyShellCommands([command], commandRules) === 'allow'
-  const isStanding = (command?: string) =>
-    isAllowedByRules(command) || policy.isAlwaysAllowed(toAlwaysAllowEntry(call, command))
+  const isAlwaysAllowed = (subject?: string) => policy.isAlwaysAllowed(toAlwaysAllowEntry(call, subject))
+  // Rules such as "git*" are about commands. All sites are allowed where "Always" was once answered for the tool.
+  const isStanding = (subject?: string) =>
+    isAlwaysAllowed(subject) || (facts.sites ? isAlwaysAllowed() : isAllowedByRules(subject))
   const opening = closedPaths && { approvedPaths: closedPaths.map(({ path }) => path) }
   const allow: CallVerdict = { action: 'allow', explanation, ...opening }
   const ask = (): CallVerdict => {
@@ -93,7 +95,7 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
   }
   if (objection || facts.asks === 'always') return ask()
 
-  const subjects = listSubjects(commands)
+  const subjects = listSubjects(facts)
   if (subjects.every(policy.isGranted)) return allow
   // What is allowed to the tool as a whole does not confirm a single step of it.
   if (call.requireConfirmation) return ask()
@@ -106,11 +108,11 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
 }
 
 /** Another server or plugin may bring a tool of the same name, so the entry says whose it is. */
-export function toAlwaysAllowEntry({ toolName, facts: { owner } }: JudgedCall, command?: string): AlwaysAllowEntry {
+export function toAlwaysAllowEntry({ toolName, facts: { owner } }: JudgedCall, subject?: string): AlwaysAllowEntry {
   return {
     toolName,
     ...(owner !== 'application' && { owner }),
-    ...(command !== undefined && { commandPattern: command }),
+    ...(subject !== undefined && { commandPattern: subject }),
   }
 }
 
@@ -158,7 +160,8 @@ function describeCover(
   if (facts.asks === 'always') return undefined
   if (objection) return objection.explanation.reason === 'outside_scope' ? 'path' : undefined
   if (requireConfirmation) return 'input'
-  return facts.commands.length > 0 ? 'commands' : 'tool'
+  if (facts.commands.length > 0) return 'commands'
+  return facts.sites ? 'sites' : 'tool'
 }
 
 /** Whoever ends plan mode sees the plan, and chooses how the agent goes on. */

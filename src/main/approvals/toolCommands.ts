@@ -1,5 +1,5 @@
 import { formatRunCommandQuery } from '@loomdesk/engine-core'
-import { isRecord, type ToolCallFacts, type ToolCommand } from '@loomdesk/engine-shared'
+import { isRecord, type ToolCallFacts } from '@loomdesk/engine-shared'
 
 /**
  * Every command that a call may run, for the rules that forbid some. Where the tool does not tell them reliably, the usual
@@ -22,7 +22,8 @@ function guessCommands(input: unknown): string[] {
   return [...guessCommands(command), ...joined, ...guessCommands(commands)]
 }
 
-/** What a person allows together with a call: each of its commands, or the tool as a whole. */
-export function listSubjects(commands: readonly ToolCommand[]): readonly (string | undefined)[] {
-  return commands.length > 0 ? commands.map(({ command }) => command) : [undefined]
+/** What a person allows together with a call: each of its commands or sites, or the tool as a whole. */
+export function listSubjects({ commands, sites = [] }: ToolCallFacts): readonly (string | undefined)[] {
+  const subjects = [...commands.map(({ command }) => command), ...sites]
+  return subjects.length > 0 ? subjects : [undefined]
 }

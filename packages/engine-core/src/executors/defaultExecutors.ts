@@ -26,7 +26,7 @@ import {
   type ShellExecutor,
   type ShellExecutorOptions,
 } from '../shell/index.ts'
-import { createWebFetchExecutor, type WebFetchExecutor } from '../web/index.ts'
+import { createWebFetchExecutor, type WebFetchExecutor, type WebFetchOptions } from '../web/index.ts'
 import { forgetFileIndexes } from '../workspace-index/index.ts'
 
 /** What one session's executors are set up with. */
@@ -41,6 +41,7 @@ export interface ExecutorOptions {
   bash?: ShellExecutorOptions
   applyPatch?: FileWriteOptions
   editor?: EditorOptions
+  webFetch?: WebFetchOptions
 }
 
 export interface DefaultExecutors {
@@ -69,7 +70,7 @@ export function createDefaultExecutors(options: ExecutorOptions = {}, host?: Exe
     search: inExistingFolder(createSearchExecutor(search)),
     glob: inExistingFolder(createGlobExecutor(glob)),
     ...(shellOptions && { bash: inExistingFolder(withNewFilesFound(createShellExecutor(shellOptions))) }),
-    webFetch: createWebFetchExecutor(),
+    webFetch: createWebFetchExecutor(options.webFetch),
     applyPatch: inExistingFolder(withNewFilesFound(createApplyPatchExecutor(applyPatch))),
     editor: inExistingFolder(withNewFilesFound(createEditorExecutor(editor))),
   }

@@ -113,7 +113,7 @@ export class ActiveSession {
     this.#state = new ActiveSessionState({ sessionId, interactive, source, metadata, parent, stored, service, reports })
     this.#tools = new SessionTools({
       config,
-      toolExecutors: input.capabilities?.toolExecutors,
+      capabilities: input.capabilities,
       addTools: (tools) => this.#agent.addTools(tools),
     })
     this.#agent = new SessionRuntime(this.#createAgentConfig(), {

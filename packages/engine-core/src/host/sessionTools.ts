@@ -1,14 +1,15 @@
-import { type AgentTool, withoutUndefined, withTimeout } from '@loomdesk/engine-shared'
+import { type AgentTool, describeToolCall, withoutUndefined, withTimeout } from '@loomdesk/engine-shared'
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import { COMMAND_ENDING_MS } from '../shell/index.ts'
 import { createToolSearch, ToolIndex, type ToolIndexEntry } from '../tool-index/index.ts'
-import { createBuiltinFamilies, filterAvailableTools, type ToolExecutors } from '../tools/index.ts'
+import { createBuiltinFamilies, declareBuiltinTool, filterAvailableTools } from '../tools/index.ts'
+import type { WebFetchOptions } from '../web/index.ts'
 import { resolveWorkspacePath } from './turnInput.ts'
 import type { RuntimeCapabilities, SessionConfig } from './types.ts'
 
 interface SessionToolsOptions {
   config: SessionConfig
-  toolExecutors?: ToolExecutors
+  capabilities: RuntimeCapabilities | undefined
   /** Hands tools to the agent, behind those that it has. */
   addTools: (tools: readonly AgentTool[]) => void
 }
@@ -38,6 +39,7 @@ export class SessionTools {
 
   /** For a changed configuration, since it depends on the model which tools are built in. */
   configure(config: SessionConfig): void {
+    const { capabilities = {} } = this.#options
     const { cwd, providerId, modelId, mode, toolPolicies, enableTools = true, toolFamilies = [] } = config
     const limit = (tools: readonly AgentTool[]) =>
       filterAvailableTools(config.limitTools?.(tools) ?? tools, toolPolicies)
@@ -48,8 +50,8 @@ export class SessionTools {
           modelId,
           mode,
           toolPolicies,
-          executorOptions: resolveSessionExecutorOptions(config),
-          executorOverrides: { ...this.#options.toolExecutors, ...config.toolExecutors },
+          executorOptions: { webFetch: followRedirects(cwd, capabilities), ...resolveSessionExecutorOptions(config) },
+          executorOverrides: { ...capabilities.toolExecutors, ...config.toolExecutors },
         })
       : []
     this.#index = new ToolIndex({
@@ -141,6 +143,20 @@ export function normalizeRuntimeCapabilities(
     if (toolExecutors) merged.toolExecutors = { ...merged.toolExecutors, ...toolExecutors }
   }
   return merged
+}
+
+/** A page could send an agent, and what it knows, to a site of which nobody has heard. */
+function followRedirects(cwd: string, { isToolCallAllowed }: RuntimeCapabilities): WebFetchOptions {
+  const toolName = 'fetch_web_content'
+  return {
+    mayFollow({ href }, { approvalGranted, sessionId }) {
+      // Where nobody is asked about a page, nobody minds where it leads.
+      if (!approvalGranted) return true
+      const input = { requests: [{ url: href, prompt: '' }] }
+      const facts = describeToolCall(declareBuiltinTool(toolName, cwd), input)
+      return isToolCallAllowed?.({ sessionId, toolName, input, facts }) === true
+    },
+  }
 }
 
 /** Keeps the executors that know no scope inside the workspace. */

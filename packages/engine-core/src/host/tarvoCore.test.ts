@@ -1,4 +1,6 @@
 import { writeFile } from 'node:fs/promises'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import {
   type AgentTool,
@@ -6,8 +8,9 @@ import {
   createTool,
   formatDisplayUserInput,
   type ProviderMessage,
+  type ToolCallFacts,
 } from '@loomdesk/engine-shared'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { type ModelServer, startModelServer } from '../../../../test/support/modelServer/index.ts'
 import { MemorySessionService } from '../sessions/memorySessionService.ts'
@@ -231,6 +234,38 @@ test('an agent has the tools that its host and its session give it, and those of
   await expect(core.start({ config, environmentId: 'wsl' })).rejects.toThrow(
     'Execution environment "wsl" is unsupported: session_runner_not_installed',
   )
+})
+
+test('a page leads an agent to another site only where that is allowed, or where nobody is asked', async () => {
+  const web = http.createServer(({ headers, url = '' }, response) => {
+    const isMoved = headers.host === 'docs.example'
+    response.writeHead(isMoved ? 302 : 200, isMoved ? { location: `http:/${url}` } : {}).end(`This is ${headers.host}.`)
+  })
+  await new Promise<void>((resolve) => web.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void web.close())
+  const { port } = web.address() as AddressInfo
+  const { request } = http
+  vi.spyOn(http, 'request').mockImplementation((url, _, callback) => {
+    const { host, pathname } = new URL(String(url))
+    return request({ port, path: pathname, headers: { host } }, callback)
+  })
+  onTestFinished(() => void vi.restoreAllMocks())
+
+  const isToolCallAllowed = ({ facts: { sites } }: { facts: ToolCallFacts }) => String(sites) === 'allowed.example'
+  const capabilities = { isToolCallAllowed, requestToolApproval: async () => ({ approved: true }) }
+  const requests = ['allowed', 'other'].map((name) => ({ url: `http://docs.example/${name}.example`, prompt: '' }))
+  const fetching = { call: 'fetch_web_content', input: { requests } }
+  server.play([fetching, 'One.', fetching, 'Two.'])
+  const results: string[] = []
+  for (const autoApprove of [false, true]) {
+    const asking = { ...config, sessionId: `asking-${autoApprove}`, toolPolicies: { '*': { autoApprove } } }
+    await core.start({ config: asking, capabilities, prompt: 'Read them.' })
+    results.push(JSON.stringify(server.requests.at(-1)?.body))
+  }
+  expect(results[0]).toContain('This is allowed.example.')
+  expect(results[0]).toContain('has to be allowed: fetch http://other.example/')
+  expect(results[0]).not.toContain('This is other.example.')
+  expect(results[1]).toContain('This is other.example.')
 })
 
 test('a stopped session has ended when the tools have that its agent loaded', async () => {

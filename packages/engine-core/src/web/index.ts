@@ -1,3 +1,3 @@
 export { isLocalServer, isLocalUrl, webLookup } from './networkGuard.ts'
 export { createWebFetchExecutor } from './webFetch.ts'
-export type { WebFetchExecutor } from './webFetch.ts'
+export type { WebFetchExecutor, WebFetchOptions } from './webFetch.ts'

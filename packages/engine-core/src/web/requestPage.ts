@@ -17,20 +17,26 @@ const headers = {
 
 const textTypes = /^(?:text\/|$)|[/+](?:json|ndjson|xml|javascript|yaml|toml)\b/i
 
+interface PageRequest {
+  signal: AbortSignal | undefined
+  network: Network
+  /** Asked where a page has moved to another site. */
+  mayFollow: (url: URL) => boolean
+}
+
 /** Loads a text from the web, also when it has moved. */
-export async function requestPage(
-  url: URL,
-  signal: AbortSignal | undefined,
-  network: Network,
-  redirects = 0,
-): Promise<Omit<Page, 'prompt'>> {
-  const response = await send(url, signal, network)
+export async function requestPage(url: URL, request: PageRequest, redirects = 0): Promise<Omit<Page, 'prompt'>> {
+  const response = await send(url, request)
   const { statusCode = 0, statusMessage } = response
   const { location, 'content-type': contentType = '' } = response.headers
   try {
     if (statusCode >= 300 && statusCode < 400 && location !== undefined) {
       if (redirects === MAX_REDIRECTS) throw new Error('The page redirects again and again.')
-      return await requestPage(new URL(location, url), signal, network, redirects + 1)
+      const target = new URL(location, url)
+      if (target.host !== url.host && !request.mayFollow(target)) {
+        throw new Error(`The page has moved to another site, which has to be allowed: fetch ${target.href}`)
+      }
+      return await requestPage(target, request, redirects + 1)
     }
     if (statusCode >= 300) throw new Error(`The server answered "${statusCode} ${statusMessage}".`)
     if (!textTypes.test(contentType)) throw new Error(`This is not a text, but "${contentType}".`)
@@ -40,7 +46,7 @@ export async function requestPage(
   }
 }
 
-async function send(url: URL, signal: AbortSignal | undefined, network: Network): Promise<IncomingMessage> {
+async function send(url: URL, { signal, network }: PageRequest): Promise<IncomingMessage> {
   if (!/^https?:$/.test(url.protocol)) throw new Error(`Only web addresses can be fetched, and not ${url.href}`)
   assertUrlAllowed(url, network)
   const { request, Agent } = url.protocol === 'https:' ? https : http

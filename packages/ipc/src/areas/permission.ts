@@ -3,7 +3,7 @@ import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../co
 import { setting, type SettingValues, textList } from '../setting.ts'
 import { PathGrant } from './approval.ts'
 
-/** A tool that may run unasked in a project. With a pattern, only that very command. */
+/** A tool that may run unasked in a project. With a pattern, only that very command, or that site in the web. */
 export interface AlwaysAllowEntry {
   toolName: string
   /** Who brings the tool, such as "mcp:files" or "plugin:ops"; absent for the application's own. */

@@ -36,6 +36,8 @@ export interface ToolDeclaration {
   targets?: (input: unknown) => readonly ToolTarget[] | 'unknown'
   /** The commands that a call runs, as they would run. */
   commands?: (input: unknown) => readonly ToolCommand[]
+  /** The hosts that a call reaches in the web. A person allows these, and not the tool as a whole. */
+  sites?: (input: unknown) => readonly string[]
   /**
    * "always" leaves each call to a person, whose answer counts once. "itself" is for a call that asks while it runs, which
    * takes a tool that `waitsForPerson`. Otherwise the person's rules decide.
@@ -60,6 +62,7 @@ export interface ToolCallFacts {
   effects?: readonly ToolEffect[]
   targets: readonly ToolTarget[] | 'unknown'
   commands: readonly ToolCommand[]
+  sites?: readonly string[]
   asks?: ToolAsks
   secretFields?: readonly string[]
 }
@@ -67,7 +70,7 @@ export interface ToolCallFacts {
 /** Takes from others' tools only what makes a decision stricter. */
 export function describeToolCall(declaration: ToolDeclaration | undefined, input: unknown): ToolCallFacts {
   const { owner = 'unknown', asks: declaredAsks, commands } = declaration ?? {}
-  const { effects: declared, targets, secretFields } = believe(declaration)
+  const { effects: declared, targets, sites, secretFields } = believe(declaration)
   const asks = typeof declaredAsks === 'function' ? declaredAsks(input) : declaredAsks
   const effects = typeof declared === 'function' ? declared(input) : declared
   const mayTouchFiles = effects?.some((effect) => effect === 'read' || effect === 'write')
@@ -76,6 +79,7 @@ export function describeToolCall(declaration: ToolDeclaration | undefined, input
     effects,
     targets: targets?.(input) ?? (mayTouchFiles ? 'unknown' : []),
     commands: commands?.(input) ?? [],
+    ...(sites && { sites: sites(input) }),
     asks: owner === 'application' || asks === 'always' ? asks : undefined,
     ...(secretFields && { secretFields }),
   }

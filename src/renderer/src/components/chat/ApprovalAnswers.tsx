@@ -6,6 +6,7 @@ import { Button } from '../ui/index.ts'
 import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { nameToolWork } from '../../contributions/toolWork.ts'
 import { answerButtons } from '../ui/useAnswer.ts'
+import { nameSites } from '../ui/webPages.ts'
 
 interface ApprovalAnswersProps {
   request: ApprovalRequest
@@ -53,7 +54,8 @@ function listAnswers({ choices, explanation }: ApprovalRequest): Answer[] {
   const { covers, riskCategory, hazards } = explanation
   const once: Answer = { decision: 'allow' }
   const session: Answer[] = covers ? [{ decision: 'allow_session' }] : []
-  const always: Answer[] = covers === 'tool' || covers === 'commands' ? [{ decision: 'allow_always' }] : []
+  const canBeRule = covers === 'tool' || covers === 'commands' || covers === 'sites'
+  const always: Answer[] = canBeRule ? [{ decision: 'allow_always' }] : []
   const picks = choices?.map((choice): Answer => ({ decision: 'allow', choice }))
   // An agent that reads does so again and again.
   const usual = riskCategory === 'read' ? [...session, once, ...always] : [once, ...session, ...always]
@@ -87,7 +89,7 @@ function Coverage({ request, project, isFileOnly }: Pick<ApprovalAnswersProps, '
   )
 }
 
-function useCoverage({ toolName, owner, explanation }: ApprovalRequest, isFileOnly: boolean): string {
+function useCoverage({ toolName, owner, input, explanation }: ApprovalRequest, isFileOnly: boolean): string {
   const { t } = useTranslation()
   const { covers, commands, path = '', directory = path, access = 'read' } = explanation
   if (covers === 'path') {
@@ -96,5 +98,6 @@ function useCoverage({ toolName, owner, explanation }: ApprovalRequest, isFileOn
   }
   if (covers === 'input') return t('approval.covers.input')
   if (covers === 'commands') return t('approval.covers.commands', { count: commands?.length ?? 1 })
+  if (covers === 'sites') return t('approval.covers.sites', { sites: nameSites(input) })
   return nameToolWork(t, toolName, owner)
 }

@@ -88,6 +88,15 @@ test.each<[string, ApprovalEvent, string[], string]>([
     'This session: exactly this commandAlways: exactly this command in greeter',
   ],
   [
+    'pages',
+    request(
+      { covers: 'sites' },
+      { toolName: 'fetch_web_content', input: { requests: [{ url: 'https://a.org/b' }, { url: 'https://c.org' }] } },
+    ),
+    ['Just this once', 'Deny', 'This session', 'Always'],
+    'This session: reading pages of a.org, c.orgAlways: reading pages of a.org, c.org in greeter',
+  ],
+  [
     'a step that a tool wants to be sure of',
     request({ covers: 'input' }),
     ['Just this once', 'Deny', 'This session'],

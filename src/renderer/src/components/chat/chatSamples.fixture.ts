@@ -240,7 +240,7 @@ add('approvals', [followUp], {
           { url: 'https://html.spec.whatwg.org/multipage/dnd.html', prompt: 'The order of the formats' },
         ],
       },
-      explanation: { category: 'network', reason: 'not_always_allowed', scope: 'fetch_web_content', covers: 'tool' },
+      explanation: { category: 'network', reason: 'not_always_allowed', scope: 'fetch_web_content', covers: 'sites' },
     },
     {
       approvalId: 'p4',

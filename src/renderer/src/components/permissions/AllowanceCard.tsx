@@ -1,6 +1,7 @@
 import type { SessionAllowance } from '@loomdesk/ipc/areas/permission'
 import type { TFunction } from 'i18next'
 import { useTranslation } from '../../i18n/index.ts'
+import { getToolPresenter } from '../../contributions/toolPresenter.ts'
 import { nameToolWork } from '../../contributions/toolWork.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, InlineError } from '../ui/index.ts'
@@ -28,14 +29,14 @@ export function AllowanceCard<Allowance extends SessionAllowance>(props: Allowan
       {error !== null && <InlineError>{error}</InlineError>}
       {allowances?.length === 0 && <p className="text-pretty text-muted">{emptyNote}</p>}
       {allowances?.map((allowance) => {
-        const command = 'toolName' in allowance ? allowance.commandPattern : undefined
-        const what = command ?? nameAllowance(t, allowance)
+        const what = nameAllowance(t, allowance)
+        const isCommand = 'toolName' in allowance && allowance.commandPattern === what
         return (
           <div key={JSON.stringify(allowance)} className="flex items-center justify-between gap-4">
-            {command === undefined ? (
-              <p className="min-w-0 wrap-anywhere first-letter:uppercase">{what}</p>
-            ) : (
+            {isCommand ? (
               <code className="min-w-0 font-mono text-code wrap-anywhere whitespace-pre-wrap">{what}</code>
+            ) : (
+              <p className="min-w-0 wrap-anywhere first-letter:uppercase">{what}</p>
             )}
             <Button
               variant="secondary"
@@ -60,6 +61,10 @@ function nameAllowance(t: TFunction, allowance: SessionAllowance): string {
     const { path: name, kind, fileOnly } = allowance
     return t(`approval.covers.${kind}${fileOnly ? 'File' : 'Folder'}`, { name })
   }
-  const { toolName: tool, owner, isStep } = allowance
+  const { toolName: tool, owner, commandPattern: subject, isStep } = allowance
+  if (subject !== undefined) {
+    const isSite = getToolPresenter(tool).category === 'web'
+    return isSite ? t('approval.covers.sites', { sites: subject }) : subject
+  }
   return isStep ? t('permissions.steps', { tool }) : nameToolWork(t, tool, owner)
 }

@@ -35,6 +35,7 @@ export default {
       { path: '/home/ana/mail/export/2026-12.mbox', kind: 'read', fileOnly: true },
       { toolName: 'read_files' },
       { toolName: 'run_commands', commandPattern: 'git log --oneline' },
+      { toolName: 'fetch_web_content', commandPattern: 'developer.mozilla.org' },
     ],
     'permission:alwaysAllowList': [
       { toolName: 'editor' },

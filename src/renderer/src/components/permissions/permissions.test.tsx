@@ -122,7 +122,11 @@ test('what was allowed for good can be taken back, and a project’s rules count
 
 test('what was allowed for the session is named, and goes when it is taken back', async () => {
   const file: SessionAllowance = { path: '/etc/hosts', kind: 'read', fileOnly: true }
-  allowedInSession = [file, { toolName: 'deploy', owner: 'plugin:ops', isStep: true }]
+  allowedInSession = [
+    file,
+    { toolName: 'deploy', owner: 'plugin:ops', isStep: true },
+    { toolName: 'fetch_web_content', commandPattern: 'a.org' },
+  ]
   bridge.answer({
     'permission:sessionAllowedRevoke': ({ allowance, sessionId }) => {
       allowedInSession = allowedInSession.slice(1)
@@ -133,6 +137,7 @@ test('what was allowed for the session is named, and goes when it is taken back'
   await user.click(await screen.findByRole('button', { name: 'Take back: reading /etc/hosts' }))
   await waitFor(() => expect(screen.queryByText('reading /etc/hosts')).toBeNull())
   expect(screen.getByText('steps of deploy that you have confirmed')).toBeTruthy()
+  expect(screen.getByText('reading pages of a.org')).toBeTruthy()
 })
 
 test('rules for commands are added once, without blanks around them, and removed', async () => {
