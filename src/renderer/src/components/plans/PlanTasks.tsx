@@ -23,10 +23,12 @@ interface PlanTasksProps {
   place: PlanPlace
   plan: CachedPlan
   edits: PlanEdits
+  /** One of several plans below each other: it has no field for new tasks, and does not scroll by itself. */
+  isInList?: boolean
 }
 
 /** The tasks of a plan, with room for a new one. */
-export function PlanTasks({ place, plan, edits }: PlanTasksProps) {
+export function PlanTasks({ place, plan, edits, isInList = false }: PlanTasksProps) {
   const { t } = useTranslation()
   const { items } = plan
   const [openIds, setOpenIds] = useState<ReadonlySet<string>>(() => new Set())
@@ -113,6 +115,7 @@ export function PlanTasks({ place, plan, edits }: PlanTasksProps) {
     [openDialog, workerId, folder],
   )
 
+  if (isInList) return order !== '' && list
   return (
     <>
       <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain pt-1 pb-4">

@@ -3,6 +3,7 @@ import { act, render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
+import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AuthProvider } from '../account/index.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { planCache } from '../plans/planCache.ts'
@@ -51,7 +52,9 @@ function open(fields: Partial<Project> = {}, contributions: ProjectContribution[
     <AuthProvider>
       <AppStoreProvider>
         <AsMember>
-          <ProjectPanel projectId={state.project.id} onOpenPlan={(id) => plans.push(id)} onNewPlan={() => {}} />
+          <WorkbenchContext value={{} as Workbench}>
+            <ProjectPanel projectId={state.project.id} onOpenPlan={(id) => plans.push(id)} onNewPlan={() => {}} />
+          </WorkbenchContext>
         </AsMember>
       </AppStoreProvider>
     </AuthProvider>
@@ -247,4 +250,20 @@ test('another project is never shown in the place of the one that is asked for',
   rerender(<ProjectPanel projectId="gone" onOpenPlan={() => {}} onNewPlan={() => {}} />)
   expect(screen.queryByText('Shop')).toBeNull()
   await screen.findByText('This is no longer there.')
+})
+
+test('all plans of a project show their tasks, one below the other', async () => {
+  const { user } = open()
+  bridge.answer({
+    'session:projectPlans': { ok: true, plans: [planOf('till', { title: 'Till' }), planOf('door', { title: 'Door' })] },
+    'session:planGet': ({ sessionId }) => openedPlanOf(sessionId, 0, [taskOf(`Open the ${sessionId}`)]),
+    'profile:list': { profiles: [], errors: [] },
+  })
+  await user.click(await screen.findByRole('radio', { name: 'Plans' }))
+  for (const [plan, task] of [
+    ['Till', 'Open the till'],
+    ['Door', 'Open the door'],
+  ] as const) {
+    await (await section(plan)).findByRole('button', { name: task })
+  }
 })

@@ -3,6 +3,7 @@ const en = {
     parts: 'Parts of the project',
     part: {
       document: 'Document',
+      plans: 'Plans',
       memory: 'Memory',
     },
     plans: 'Plans',
@@ -73,6 +74,7 @@ const es: typeof en = {
     parts: 'Partes del proyecto',
     part: {
       document: 'Documento',
+      plans: 'Planes',
       memory: 'Memoria',
     },
     plans: 'Planes',

@@ -3,6 +3,7 @@ const en = {
     tab: 'Project plan',
     show: 'Show its plan',
     gone: 'This plan is no longer there.',
+    none: 'There are no plans yet.',
     status: {
       reserved: 'Taken',
       stopped: 'Waits',
@@ -66,6 +67,7 @@ const es: typeof en = {
     tab: 'Plan del proyecto',
     show: 'Mostrar su plan',
     gone: 'Este plan ya no existe.',
+    none: 'Aún no hay planes.',
     status: {
       reserved: 'Ocupado',
       stopped: 'En espera',
