@@ -22,3 +22,16 @@ test.each([
 ])('the kind of failure is %s for %s %s', (kind, status, message) => {
   expect(describeTurnFailure(new Error(message, { cause: { status } }), 0).kind).toBe(kind)
 })
+
+test.each([
+  [true, 400, 'messages.1.content: Input should be a valid string'],
+  [true, 422, 'HTTP 422 from host'],
+  [undefined, 400, 'Your credit balance is too low to access the API.'],
+  [undefined, 404, 'HTTP 404 from host'],
+  [undefined, 500, 'Input should be a valid string'],
+])('that images may be the reason is %s for %s %s', (mayBeImages, status, message) => {
+  const describe = (hadImages: boolean) =>
+    describeTurnFailure(new Error(message, { cause: { status, hadImages } }), 0).mayBeImages
+  expect(describe(true)).toBe(mayBeImages)
+  expect(describe(false)).toBeUndefined()
+})

@@ -22,6 +22,9 @@ const KIND_OF_REASON: Partial<Record<StructuredError['reasonCode'], FailureKind>
   connection_closed: 'connection',
 }
 
+/** With these, servers that know only text complain of the form of a request in which an image was. */
+const REFUSED_FORM = [400, 415, 422]
+
 /** A shorter wait is over before anybody has read of it. */
 const TELLING_WAIT_MS = 60_000
 
@@ -29,13 +32,14 @@ const TELLING_WAIT_MS = 60_000
 export function describeTurnFailure(error: Error, now: number): TurnFailure {
   const { message } = error
   // The end of the answer.
-  const { status, retryAfterMs = 0, failureKind } = isRecord(error.cause) ? error.cause : {}
+  const { status: given, retryAfterMs = 0, failureKind, hadImages } = isRecord(error.cause) ? error.cause : {}
+  const status = typeof given === 'number' ? given : undefined
+  // The host may say by itself what its refusal is about.
+  const kind = failureKind === 'images' ? failureKind : findFailureKind(message, status)
+  const mayBeImages = !kind && hadImages === true && status !== undefined && REFUSED_FORM.includes(status)
   return {
-    // The host may say by itself what its refusal is about.
-    kind:
-      failureKind === 'images'
-        ? failureKind
-        : findFailureKind(message, typeof status === 'number' ? status : undefined),
+    kind,
+    ...(mayBeImages && { mayBeImages }),
     message,
     ...(Number(retryAfterMs) >= TELLING_WAIT_MS && { retryAt: now + Number(retryAfterMs) }),
   }

@@ -7,6 +7,7 @@ import {
   leveledLog,
   mergeModelOptions,
   textFromToolMessage,
+  withoutImageData,
   type AgentMessage,
   type AgentModelEvent,
   type AgentModelRequest,
@@ -147,7 +148,7 @@ export class AgentLoop {
       }
       const isTooLong = answer.isEmpty && finish.reason === 'error' && isContextOverflow(finish.error ?? '')
       if (isTooLong && !isRefused && prepareTurn) continue
-      return this.#takeAnswer(answer, finish)
+      return this.#takeAnswer(answer, finish, request)
     }
   }
 
@@ -305,7 +306,11 @@ export class AgentLoop {
    * Records an answer, whole or not, and answers its tool calls. They need their results from then on, so whatever goes
    * wrong here only marks the run as ended.
    */
-  async #takeAnswer(answer: Answer, finish: FinishEvent): Promise<RequestedToolCall[]> {
+  async #takeAnswer(
+    answer: Answer,
+    finish: FinishEvent,
+    { messages }: AgentModelRequest,
+  ): Promise<RequestedToolCall[]> {
     const scope = this.#scope
     const { content, toolCalls } = answer.finish(finish.reason, scope.state.snapshot.messages, (toolCall) =>
       this.#tools.withholdSecrets(toolCall),
@@ -331,7 +336,8 @@ export class AgentLoop {
       await scope.runHooks((hooks) => hooks.afterModel?.({ snapshot: scope.state.snapshot }))
       if (finish.reason === 'aborted') throw new AgentRuntimeAbortError(finish.error)
       if (finish.reason === 'error') {
-        throw new Error(finish.error || 'The model failed without giving a reason.', { cause: finish })
+        const cause = { ...finish, hadImages: holdsImages(messages) }
+        throw new Error(finish.error || 'The model failed without giving a reason.', { cause })
       }
     } catch (error) {
       scope.stop(error)
@@ -437,4 +443,10 @@ function toMessage(pending: string | AgentMessage | undefined): AgentMessage | u
   if (typeof pending !== 'string') return pending && cloneMessages([pending])[0]
   const text = pending.trim()
   return text === '' ? undefined : createUserMessage(text)
+}
+
+function holdsImages(messages: readonly AgentMessage[]): boolean {
+  let count = 0
+  withoutImageData(messages, () => (count += 1))
+  return count > 0
 }

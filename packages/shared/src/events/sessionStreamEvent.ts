@@ -120,6 +120,8 @@ export interface SessionErrorEvent {
 export interface TurnFailure {
   /** Absent where nobody can tell. */
   kind?: FailureKind
+  /** The refused request had images, and nothing tells what else was wrong with it. */
+  mayBeImages?: true
   /** The provider's own words, without secrets, or the engine's. */
   message: string
   /** The provider takes no request before this time, in milliseconds since the epoch. */

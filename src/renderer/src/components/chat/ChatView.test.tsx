@@ -1,5 +1,5 @@
 import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared/browser'
-import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { VirtuosoMockContext } from 'react-virtuoso'
 import { beforeEach, expect, test } from 'vitest'
@@ -93,7 +93,16 @@ test('a failed turn says why for as long as the conversation lasts, and offers t
   expect(screen.getByText('Your credit with the provider is used up.')).toBeTruthy()
   expect(screen.queryByRole('button', { name: 'Try again' })).toBeNull()
   await user.click(screen.getByRole('button', { name: 'Try again without images' }))
-  expect(asked).toEqual([{ sessionId: 'failed', withoutImages: true }])
+
+  cleanup()
+  await show('refused')
+  await user.click(screen.getByRole('button', { name: 'Try again' }))
+  expect(screen.getByRole('button', { name: 'Try again without images' })).toBeTruthy()
+  expect(screen.getByText(/takes all of them out of this conversation for good/)).toBeTruthy()
+  expect(asked).toEqual([
+    { sessionId: 'failed', withoutImages: true },
+    { sessionId: 'refused', withoutImages: false },
+  ])
 })
 
 test('a page that comes into the middle of a turn tells which tool runs', async () => {

@@ -16,14 +16,15 @@ const KINDS_OF_PROVIDER: readonly (FailureKind | undefined)[] = ['credit', 'key'
 export function ErrorRow({ event, handlers }: { event: ErrorEvent; handlers: RowHandlers }) {
   const { t } = useTranslation()
   const { failure, notSent, isLast, turnStamp } = event
-  const { kind, message, retryAt } = failure
+  const { kind, mayBeImages, message, retryAt } = failure
   const { isSent, error, answer } = useAnswer()
   const describe = () => {
     if (notSent) return t('chat.sendFailed')
     if (kind === 'busy' && retryAt !== undefined) return t('turnError.busyUntil', { time: formatEnd(retryAt) })
+    if (mayBeImages) return t('turnError.mayBeImages')
     return t(kind ? `turnError.${kind}` : 'chat.turnFailed')
   }
-  const isAboutImages = kind === 'images'
+  const retries = mayBeImages ? [false, true] : [kind === 'images']
   // The conversation went on.
   const isPast = turnStamp && !isLast
   return (
@@ -41,16 +42,22 @@ export function ErrorRow({ event, handlers }: { event: ErrorEvent; handlers: Row
         </div>
         <p className="text-secondary wrap-anywhere whitespace-pre-wrap text-muted">{translateEngineText(message)}</p>
         {error && <InlineError>{error}</InlineError>}
+        {isLast && retries.includes(true) && (
+          <p className="text-secondary text-pretty text-muted">{t('chat.withoutImagesNote')}</p>
+        )}
         {isLast && (
           <div className="flex flex-wrap gap-2" {...answerButtons}>
-            <Button
-              size="sm"
-              variant="secondary"
-              aria-disabled={isSent}
-              onClick={() => void answer(() => handlers.onRetry(isAboutImages))}
-            >
-              {t(isAboutImages ? 'chat.retryWithoutImages' : 'chat.retry')}
-            </Button>
+            {retries.map((withoutImages) => (
+              <Button
+                key={String(withoutImages)}
+                size="sm"
+                variant="secondary"
+                aria-disabled={isSent}
+                onClick={() => void answer(() => handlers.onRetry(withoutImages))}
+              >
+                {t(withoutImages ? 'chat.retryWithoutImages' : 'chat.retry')}
+              </Button>
+            ))}
             {handlers.onNewSession && kind === 'context' && (
               <Button size="sm" variant="secondary" onClick={handlers.onNewSession}>
                 {t('command.newSession')}

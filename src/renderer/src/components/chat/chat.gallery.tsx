@@ -15,6 +15,7 @@ const examples = {
   'Three questions': 'questions',
   'Long code': 'code',
   'Failed turn': 'failed',
+  'Refused request with images': 'refused',
   'Cut answer': 'cut',
   'Closed in the middle': 'closed',
   'Hostile reply': 'hostile',

@@ -366,6 +366,16 @@ chatSamples['failed']!.turns = failures.map((failure, index) => ({
   messageCount: index + 1,
 }))
 
+add('refused', [user('What is in this picture?')])
+chatSamples['refused']!.turns = [
+  {
+    ...chatSamples['finished']!.turns[0]!,
+    end: 'failed',
+    failure: { mayBeImages: true, message: 'HTTP 400: messages.1.content: Input should be a valid string' },
+    messageCount: 1,
+  },
+]
+
 add('cut', [
   user('Explain what happens when I paste.'),
   {
