@@ -41,7 +41,8 @@ export function buildMemoryHandlers({ folders, editor, proposals, notes, session
     }),
     ...serve(projectMemoryChannels, {
       'projectMemory:list': (place) => notes.list(find(place)),
-      'projectMemory:create': ({ kind, text, ...place }) => notes.create(find(place), { kind, text }),
+      'projectMemory:create': ({ kind, text, sourceMessageId, ...place }) =>
+        notes.create(find(place), { kind, text }, sourceMessageId),
       'projectMemory:update': ({ id, kind, text, ...place }) =>
         notes.store.update(toProjectKey(find(place)), id, { kind, text }),
       'projectMemory:delete': ({ id, ...place }) => notes.store.delete(toProjectKey(find(place)), [id]),

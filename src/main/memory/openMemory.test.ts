@@ -78,7 +78,9 @@ test('notes go with the message after which they changed, and earlier messages k
   expect(await build(first)).toEqual(['a'])
 
   const note = { sessionId, kind: 'convention', text: 'We use tabs.' } as const
-  const { id } = await invoke('projectMemory:create', note)
+  const created = await invoke('projectMemory:create', { ...note, sourceMessageId: 'a' })
+  expect(created).toMatchObject({ sourceMessageId: 'a' })
+  const { id } = created
   const tabs = [reminder('- convention: We use tabs.'), 'b']
   expect(await build(first, second, result('r'))).toEqual(['a', tabs, ['tool_result']])
   await invoke('projectMemory:update', { ...note, id, text: 'We use spaces.' })

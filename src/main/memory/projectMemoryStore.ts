@@ -11,10 +11,15 @@ import { scanMemorySecrets } from './secretScan.ts'
 const MAX_ENTRIES = 200
 const MAX_TEXT = 4000
 
-interface StoredEntry extends ProjectMemoryEntry {
+interface StoredEntry extends ProjectMemoryEntry, EntrySource {
   projectId: string
   status: string
-  sourceSessionId?: string
+}
+
+/** Where somebody has said it. */
+interface EntrySource {
+  sourceSessionId?: string | undefined
+  sourceMessageId?: string | undefined
 }
 
 const isEntry = (value: unknown) => isRecord(value) && typeof value.id === 'string' && typeof value.text === 'string'
@@ -42,7 +47,7 @@ export class ProjectMemoryStore {
   }
 
   /** Fails for a text that is too long or looks like a secret: a model reads each of them. */
-  async create(projectKey: string, content: EntryContent, sourceSessionId?: string): Promise<StoredEntry> {
+  async create(projectKey: string, content: EntryContent, source: EntrySource = {}): Promise<StoredEntry> {
     checkText(content.text)
     const createdAt = this.#needs.now()
     const entry: StoredEntry = {
@@ -52,7 +57,7 @@ export class ProjectMemoryStore {
       status: 'active',
       createdAt,
       updatedAt: createdAt,
-      ...(sourceSessionId !== undefined && { sourceSessionId }),
+      ...source,
     }
     await this.#change(projectKey, (entries) => {
       if (entries.length >= MAX_ENTRIES) {

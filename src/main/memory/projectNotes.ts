@@ -48,12 +48,16 @@ export class ProjectNotes {
       .map(({ id, kind, text, createdAt, updatedAt }) => ({ id, kind, text, createdAt, updatedAt }))
   }
 
-  async create(session: ProjectSession, content: { kind: MemoryEntryKind; text: string }): Promise<ProjectMemoryEntry> {
+  async create(
+    session: ProjectSession,
+    content: { kind: MemoryEntryKind; text: string },
+    sourceMessageId?: string,
+  ): Promise<ProjectMemoryEntry> {
     const projectKey = toProjectKey(session)
     const memoryDir = this.#needs.folders.resolveSessionMemoryDir(session.projectPath)
     // Nothing here is of an older version, so nothing becomes a file at the next start.
     if (memoryDir && this.store.list(projectKey).length === 0) await markAsMigrated(memoryDir, projectKey, 0)
-    return this.store.create(projectKey, content, session.id)
+    return this.store.create(projectKey, content, { sourceSessionId: session.id, sourceMessageId })
   }
 
   /** The text that agents get. Of more notes than fit, the newest count. */

@@ -25,7 +25,7 @@ export function createMonitorTools(
         name: 'monitor_start',
         description:
           'Wait for a text without using your turn: end it, and you are woken with the matching lines. Watches the output of a background job, a file, a web address or a WebSocket. It reports once; monitor_restart lets it go on from there. You are also woken when it can no longer work.',
-        inputSchema: MonitorSettings,
+        inputSchema: MonitorSettings.extend({ sessionId: z.string().optional().describe('Always your own session.') }),
         declaration: declareStart(() => getFolder(sessionId)),
         timeoutMs: 30_000,
         run: (settings, owner) => monitors.start(owner, settings),

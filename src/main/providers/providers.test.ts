@@ -68,7 +68,8 @@ test('Google calls a wrong key a malformed request, and the person hears what it
   const refusal = { error: { code: 400, status: 'INVALID_ARGUMENT', details: [{ reason: 'API_KEY_INVALID' }] } }
   const server = await serve({ '/v1beta/models?pageSize=1000': new Response(JSON.stringify(refusal), { status: 400 }) })
   const { invoke } = openTestProviders()
-  const { id } = await invoke('provider:upsert', { catalogId: 'gemini', baseUrl: server.origin, apiKey: KEY })
+  const pick = { catalogId: 'gemini', baseUrl: server.origin, apiKey: KEY, alias: 'ignored' }
+  const { id } = await invoke('provider:upsert', pick)
   await expect(invoke('provider:test', { id })).rejects.toThrow('does not accept the API key')
 })
 

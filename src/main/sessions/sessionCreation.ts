@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { basename, isAbsolute } from 'node:path'
 import { requireAvailableEnvironment } from '@loomdesk/engine-core'
+import { assertSafeSessionId, findRootSession } from '@loomdesk/engine-shared'
 import { localizedError, type ChannelRequest, SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import { defaultMode, type EffortSelection, type SessionOrigin, type SessionSummary } from '@loomdesk/ipc/areas/session'
@@ -49,11 +50,11 @@ export class SessionCreation {
       throw new Error(`The folder of a session needs an absolute path, not "${projectPath}".`)
     requireAvailableEnvironment(environmentId)
     const model = this.#resolveNewSessionModel(input)
-    const id = randomUUID()
+    const id = input.sessionId === undefined ? randomUUID() : this.#checkNewId(input.sessionId)
     return {
       id,
       kind,
-      role: 'chat',
+      role: input.role === 'plan' ? 'plan' : 'chat',
       title: title ?? (basename(projectPath) || projectPath),
       titleIsDefault: title === undefined,
       projectPath,
@@ -94,6 +95,17 @@ export class SessionCreation {
   getDefaultModel(): ModelOption | undefined {
     const { providers, modelChoice, store } = this.#needs
     return modelChoice.getPreferredModel(store.records()) ?? providers.listModelOptions()[0]
+  }
+
+  #checkNewId(sessionId: string): string {
+    const id = assertSafeSessionId(sessionId)
+    if (findRootSession(id) !== id) throw new Error(`The session id "${id}" is that of an agent of another session.`)
+    const { store } = this.#needs
+    store.refreshSessionsFromDisk()
+    // On Windows and macOS, the two would share a folder.
+    const isTaken = store.records().some((record) => record.id.toLowerCase() === id.toLowerCase())
+    if (isTaken) throw new Error(`There is already a session with the id "${id}".`)
+    return id
   }
 
   #resolveOrigin(startedBy: SessionStarter | undefined): SessionOrigin | undefined {

@@ -27,6 +27,19 @@ test('only who may launch makes a session, and then its folder is in the sidebar
   await expect(invoke('session:list')).resolves.toStrictEqual([session])
 })
 
+test('a program that repeats a creation gets no second session, and none in the place of another', async () => {
+  const { base, project, start } = await prepareWorld()
+  const { permissions, invoke } = openChannels(await start(), base)
+  permissions.setRole('owner')
+  const input = { projectPath: project, environmentId: 'local', sessionId: 'mine', role: 'plan' } as const
+  expect(await invoke('session:create', input)).toMatchObject({ id: 'mine', role: 'plan' })
+  const refusals = { mine: 'already', MINE: 'already', mine__agent: 'another session', '../mine': 'not a safe' }
+  for (const [sessionId, reason] of Object.entries(refusals)) {
+    await expect(invoke('session:create', { ...input, sessionId })).rejects.toThrow(reason)
+  }
+  expect(await invoke('session:list')).toHaveLength(1)
+})
+
 test('requests wait for the engine, and hear why there is none', async () => {
   const { base, dataDir } = await prepareWorld()
   const run = assembleSessions({ dataDir, modelUrl: '' })

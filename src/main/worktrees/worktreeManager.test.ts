@@ -53,6 +53,7 @@ test('Work that is nowhere else goes only by force', async () => {
 test('An interrupted removal is finished by the next one', async () => {
   const { path } = await create('lost')
   rmSync(path, { recursive: true })
+  await manager.removeWorktree(path)
   await manager.removeWorktree(path, { force: true, projectPath })
   expect(await listBranches()).toEqual(['main'])
 

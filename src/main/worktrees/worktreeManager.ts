@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { readdir, rm, rmdir } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { GitError, type GitSetting, needsForeignFilters, resolveRealPath, runGit } from '@loomdesk/engine-core'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
@@ -139,7 +139,7 @@ export class WorktreeManager {
   ): Promise<void> {
     // Projects of the same name share a folder, so the worktree itself knows best where it belongs.
     const owner = (await findOwner(path)) ?? projectPath
-    const folder = this.assertManagedWorktreePath(path, projectPath ?? owner ?? path)
+    const folder = this.assertManagedWorktreePath(path, projectPath ?? owner ?? dirname(path))
     const registrations = owner === undefined ? [] : await readRegistrations(owner).catch(emptyWithoutRepository)
     const registration = registrations.find((one) => isSameFolder(one.path, folder))
     if (!registration || owner === undefined) {

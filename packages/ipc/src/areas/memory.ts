@@ -178,7 +178,10 @@ export const teamMemoryChannels = {
 
 export const projectMemoryChannels = {
   'projectMemory:list': channel(inWindow, inPlace({})).answers<ProjectMemoryEntry[]>(),
-  'projectMemory:create': channel(inWindow, inPlace(EntryContent)).answers<ProjectMemoryEntry>(),
+  'projectMemory:create': channel(
+    inWindow,
+    inPlace({ ...EntryContent, /** The message that says it. */ sourceMessageId: z.string().optional() }),
+  ).answers<ProjectMemoryEntry>(),
   'projectMemory:update': channel(inWindow, inPlace({ id, ...EntryContent })).answers<void>(),
   'projectMemory:delete': channel(inWindow, inPlace({ id })).answers<void>(),
   'projectMemory:clear': channel(inWindow, inPlace({})).answers<void>(),

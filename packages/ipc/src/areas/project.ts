@@ -272,6 +272,8 @@ export const projectLaunchChannels = {
       autonomo: z.boolean(),
       /** To agree on the plan, and build nothing yet. */
       refinar: z.boolean().optional(),
+      /** Ignored: the copy of the session that executes the plan decides. */
+      worktreePath: z.string().optional(),
     }),
   ).answers<ProjectResult<{ prompt: string }>>(),
 } satisfies ChannelArea<'session'>

@@ -257,8 +257,8 @@ export const ProviderUpsertInput = z.strictObject({
 })
 export type ProviderUpsertInput = z.infer<typeof ProviderUpsertInput>
 
-/** Makes a provider from an entry of the catalogue, which decides its type. */
-export const ProviderCatalogPick = z.strictObject({
+/** Makes a provider from an entry of the catalogue, which decides its type. Whatever else it is given is ignored. */
+export const ProviderCatalogPick = z.object({
   catalogId: z.string().min(1),
   id: z.string().min(1).optional(),
   name: z.string().optional(),

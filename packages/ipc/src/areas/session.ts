@@ -261,6 +261,13 @@ export const SessionCreateInput = z.strictObject({
   contextWindow: z.int().positive().optional(),
   /** The project that it is to belong to. */
   projectId: z.string().min(1).optional(),
+  /** Chosen by programs, so that a creation that they repeat after a lost answer makes no second session. */
+  sessionId: z.string().min(1).optional(),
+  /** Projects have no conversation of their own any more: "project_home" makes a chat. */
+  role: z
+    .enum(['chat', 'plan', 'project_home', 'flowboard'])
+    .refine((role): boolean => role !== 'flowboard', 'A Flowboard session can only be created together with its board.')
+    .optional(),
   /** Lets the session work in a copy of the project, on a branch of its own. */
   createWorktree: z.boolean().optional(),
   worktreeBranch: z.string().min(1).optional(),
