@@ -12,6 +12,8 @@ const CheckpointEntry = z.object({
   kind: z.literal('commit').optional(),
   /** The message that was sent then. It is found again when the oldest messages have been removed. */
   messageId: z.string(),
+  /** Where the session worked. Earlier versions have not noted it. */
+  folder: z.string().optional(),
   /** The files as the agent had left them, when somebody had changed them by then. */
   left: z.string().optional(),
 })

@@ -1,9 +1,19 @@
 import { execFileSync } from 'node:child_process'
-import { copyFileSync, existsSync, mkdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
+import { createRepository } from '../../../test/support/repository.ts'
 import { pngPicture } from '../../../test/support/picture.ts'
 
 /** A session in a repository, or in a folder of it. */
@@ -37,6 +47,10 @@ async function openWorld(workspace = '.') {
 }
 
 const run = (...commands: string[]): AnswerPart => ({ call: 'run_commands', input: { commands } })
+
+const edit = (path: string, old_text: string | undefined, new_text: string): AnswerPart => {
+  return { call: 'editor', input: { path, old_text, new_text } }
+}
 
 test('a first turn that edits, creates, deletes and commits files is taken back, and the next one works', async () => {
   const world = await openWorld()
@@ -287,4 +301,79 @@ test('a session of an earlier version keeps line ends, and large files stay as t
   })
   expect([has('old.txt'), has('big')]).toEqual([false, true])
   expect(read('run.bat').toString()).toBe('one\r\ntwo\r\n')
+})
+
+test('ignored files that an agent edits come back, unless the person has changed them since', async () => {
+  const { ask, dataDir, git, has, invoke, read, server, sessionId, write } = await openWorld()
+  write('.gitignore', '.env*\n')
+  write('local.yml', 'port: 1\n')
+  git('add', '.')
+  git('commit', '--quiet', '--message=First')
+  git('update-index', '--skip-worktree', 'local.yml')
+  for (const name of ['.env', '.env.test']) write(name, 'KEY=1\n')
+  write('local.yml', 'port: 2\n')
+  server.play({
+    one: [edit('.env', 'KEY=1', 'KEY=2'), edit('.env.test', 'KEY=1', 'KEY=2'), 'Done.'],
+    two: [
+      edit('.env.test', 'KEY=mine', 'KEY=3'),
+      edit('local.yml', '2', '3'),
+      edit('.env.new', undefined, 'new'),
+      'Done.',
+    ],
+  })
+  await ask('one')
+  write('.env', 'KEY=mine\n')
+  write('.env.test', 'KEY=mine\n')
+  await ask('two')
+  expect(statSync(join(dataDir, 'checkpoints', sessionId, 'ignored.json')).mode & 0o777).toBe(0o600)
+  const report = {
+    filesRestored: [],
+    ignoredFiles: { restored: ['.env.test', 'local.yml', '.env.new'], kept: ['.env'] },
+  }
+  expect(await invoke('rewind:apply', { sessionId, checkpointRunCount: 0 })).toMatchObject(report)
+  expect(['.env', '.env.test', 'local.yml'].map((name) => read(name).toString())).toEqual([
+    'KEY=mine\n',
+    'KEY=mine\n',
+    'port: 2\n',
+  ])
+  expect(has('.env.new')).toBe(false)
+  expect(git('rev-list', '--objects', '--all')).not.toContain('.env')
+})
+
+test('nothing is taken back while another session works with the same files, whose undo would bring it back', async () => {
+  const { ask, create, invoke, has, project, read, server, sessionId: first, write } = await openWorld()
+  write('web/a.txt', 'before\n')
+  const work = run('while [ ! -e ../go ]; do sleep 0.1; done; echo b > b.txt')
+  server.play({ one: [run('echo after > web/a.txt'), 'Done.'], two: [work, 'Done.'] })
+  await ask('one')
+  const second = await create('yolo', join(project, 'web'))
+  const undo = (sessionId: string) => invoke('rewind:apply', { sessionId, checkpointRunCount: 0 })
+  await invoke('session:send', { sessionId: second, text: 'two' })
+  await expect.poll(async () => (await invoke('session:get', { sessionId: second }))?.state).toBe('running')
+  await expect(undo(first)).rejects.toThrow('is working with these files')
+  write('go', '')
+  await expect.poll(() => has('web/b.txt')).toBe(true)
+  await expect.poll(async () => (await invoke('session:readTurns', { sessionId: second })).length).toBe(1)
+  await undo(second)
+  expect([has('web/b.txt'), read('web/a.txt').toString()]).toEqual([false, 'after\n'])
+})
+
+test('what was before a change of folder is neither offered nor taken back', async () => {
+  const { ask, git, invoke, project, read, server, sessionId, sessions, write } = await openWorld()
+  write('a.txt', 'before\n')
+  server.play({ one: [run('echo one > a.txt'), 'Done.'], two: [run('echo two > a.txt'), 'Done.'] })
+  const other = createRepository(join(project, '../other'))
+  const move = (workspaceRoot: string) => sessions.changes.update(sessionId, () => ({ workspaceRoot }))
+  await ask('one')
+  move(other.folder)
+  expect(await invoke('checkpoint:list', { sessionId })).toEqual([])
+  await ask('two')
+  expect(await invoke('checkpoint:list', { sessionId })).toMatchObject([{ runCount: 1, nextMessage: 'two' }])
+  const undo = () => invoke('rewind:apply', { sessionId, checkpointRunCount: 0 })
+  await expect(undo()).rejects.toThrow('another folder')
+  move(project)
+  await expect(undo()).rejects.toThrow('another folder')
+  expect(read('a.txt').toString()).toBe('one\n')
+  await invoke('session:delete', { sessionId })
+  expect([git('for-each-ref', 'refs/tarvo'), other.git('for-each-ref', 'refs/tarvo')]).toEqual(['', ''])
 })

@@ -7,6 +7,7 @@ import type { CheckpointSummary, PendingRewind, RewindReport } from '@loomdesk/i
 import type { ServiceBase } from '../service/index.ts'
 import { opensTurn, type SessionManager } from '../sessions/index.ts'
 import { addCheckpoint, type CheckpointEntry, findCheckpointForRun, readCheckpoints } from './checkpointEntries.ts'
+import { listFolders } from './exactRepository.ts'
 import { IgnoredFiles } from './ignoredFiles.ts'
 import { isChangedByOthers, replaceFiles } from './replaceFiles.ts'
 import { FileRewindJournal, readRunCount, type RewindPlan } from './rewindJournal.ts'
@@ -39,13 +40,18 @@ export class Checkpoints {
   take(sessionId: string): Promise<void> {
     return this.#attempt(sessionId, 'A checkpoint could not be taken', async (workspace) => {
       const { engine } = this.#needs.sessions.engine
+      const folder = this.#needs.sessions.resolveFolder(sessionId)
       const messages = await engine.readMessages(sessionId)
       const opening = messages.findLast(opensTurn)
       const history = readCheckpoints((await engine.get(sessionId))?.metadata, messages)
+      const isOfTurn = (entry: CheckpointEntry) =>
+        entry.messageId === opening?.id && (entry.folder === undefined || entry.folder === folder)
       // A turn that is tried again has its checkpoint.
-      if (!opening?.id || history.some(({ messageId }) => messageId === opening.id)) return
+      if (!opening?.id || history.some(isOfTurn)) return
       const createdAt = this.#needs.now()
       const runCount = messages.filter(opensTurn).length - 1
+      // Another session may just be taking its work back.
+      await workspace.whileAlone(doNothing)
       // An agent that only answers leaves the files so.
       const tree = await workspace.capture()
       const name = `${createdAt}-${runCount}`
@@ -53,7 +59,7 @@ export class Checkpoints {
       const isChanged = agentEnd !== undefined && (await workspace.listDifferences(agentEnd, tree)).length > 0
       const left = isChanged ? await workspace.keep(`${agentEnd}^{tree}`, `${name}-left`) : undefined
       const ref = await workspace.keep(tree, name, TURN_END, AGENT_END)
-      const entry = { ref, createdAt, runCount, kind: 'commit', messageId: opening.id, left } as const
+      const entry = { ref, createdAt, runCount, kind: 'commit', messageId: opening.id, folder, left } as const
       await engine.updateMetadata(sessionId, (metadata) => addCheckpoint(metadata, entry))
       // Whoever goes on after an undo that was cut short wants the files as they are.
       this.#journalOf(sessionId).remove()
@@ -102,8 +108,8 @@ export class Checkpoints {
   /** Puts the files back alone. */
   async restore(sessionId: string, runCount: number): Promise<void> {
     await this.#atRest(sessionId, async (workspace) => {
-      const { history } = await this.#read(sessionId)
-      const checkpoint = requireCheckpoint(findCheckpointForRun(history, runCount))
+      const { history, hasMoved } = await this.#read(sessionId)
+      const checkpoint = requireCheckpoint(findCheckpointForRun(history, runCount), hasMoved)
       const tree = await workspace.capture()
       const { spared } = await compare(workspace, tree, checkpoint, history)
       const target = await this.#keepTarget(workspace, { ref: checkpoint.ref, tree, kept: spared })
@@ -164,10 +170,8 @@ export class Checkpoints {
       const isDirty = await isChangedByOthers(workspace, plan, tree)
       const report: RewindReport = {
         messagesRemoved: countFrom(messages, plan.messageId),
-        filesRestored: [
-          ...(await workspace.listDifferences(tree, plan.target)),
-          ...this.#listIgnored(sessionId, plan.since).restored,
-        ],
+        filesRestored: await workspace.listDifferences(tree, plan.target),
+        ignoredFiles: this.#listIgnored(sessionId, plan.since),
         blockedReasons: isDirty ? ['workspace_dirty'] : [],
       }
       requireUnblocked(report)
@@ -178,7 +182,8 @@ export class Checkpoints {
 
   async delete(sessionId: string, folders: readonly string[]): Promise<void> {
     await this.#work.get(sessionId)
-    for (const folder of folders) await deleteCheckpointRefs(folder, sessionId)
+    const all = new Set([...folders, ...(await listFolders(this.#locate(sessionId)))])
+    for (const folder of all) await deleteCheckpointRefs(folder, sessionId)
     await rm(this.#locate(sessionId), { recursive: true, force: true })
   }
 
@@ -188,9 +193,9 @@ export class Checkpoints {
   }
 
   async #prepareRewind(workspace: WorkspaceHistory, sessionId: string, runCount: number) {
-    const { messages, history } = await this.#read(sessionId)
+    const { messages, history, hasMoved } = await this.#read(sessionId)
     const isLatest = runCount >= messages.filter(opensTurn).length
-    const checkpoint = isLatest ? undefined : requireCheckpoint(findCheckpointForRun(history, runCount))
+    const checkpoint = isLatest ? undefined : requireCheckpoint(findCheckpointForRun(history, runCount), hasMoved)
     const tree = await workspace.capture()
     const { files, spared, tooLarge } = checkpoint
       ? await compare(workspace, tree, checkpoint, history)
@@ -200,26 +205,27 @@ export class Checkpoints {
     const isKept = (path: string) => changes?.own.has(path) === true && !changes.ofTurns.has(path)
     const { kept = [], restored = [] } = Object.groupBy(files, (path) => (isKept(path) ? 'kept' : 'restored'))
     const shared = restored.filter((path) => changes?.own.has(path))
-    const ignored = this.#listIgnored(sessionId, checkpoint?.createdAt)
-    const allKept = [...kept, ...ignored.kept].toSorted()
+    const ignoredFiles = this.#listIgnored(sessionId, checkpoint?.createdAt)
     const report: RewindReport = {
       messagesRemoved: checkpoint ? countFrom(messages, checkpoint.messageId) : 0,
-      filesRestored: [...restored, ...ignored.restored].toSorted(),
-      ...(allKept.length > 0 && { filesKept: allKept }),
+      filesRestored: restored,
+      ...(kept.length > 0 && { filesKept: kept }),
       ...(shared.length > 0 && { filesShared: shared }),
+      ...(ignoredFiles && { ignoredFiles }),
       ...(tooLarge.length > 0 && { filesTooLarge: tooLarge }),
       blockedReasons: (await workspace.isAt(TURN_END, tree)) ? [] : ['workspace_dirty'],
     }
     return { report, tree, checkpoint, kept: [...spared, ...kept] }
   }
 
-  /** What an undo does to files that git ignores, relative to the session's folder. */
-  #listIgnored(sessionId: string, since = Infinity): { kept: string[]; restored: string[] } {
+  /** What an undo does to files that git ignores. Nothing when agents have edited none. */
+  #listIgnored(sessionId: string, since = Infinity): RewindReport['ignoredFiles'] {
     const folder = resolveRealPath(this.#needs.sessions.resolveFolder(sessionId))
     const undone = this.#ignoredOf(sessionId).findUndone(since)
+    if (undone.length === 0) return undefined
     const list = (isKept: boolean) =>
       undone.flatMap((file) => (file.isKept === isKept ? toSlashes(relative(folder, file.path)) : []))
-    return { kept: list(true), restored: list(false) }
+    return { restored: list(false), kept: list(true) }
   }
 
   /** A state to go back to, in which some files stay as they are now. */
@@ -247,15 +253,29 @@ export class Checkpoints {
     journal.remove()
   }
 
+  /** The conversation, and the checkpoints since the session has come to its folder. */
   async #read(sessionId: string) {
     const { engine, transcripts } = this.#needs.sessions
     const messages = await transcripts.readMessages(sessionId)
     const session = await engine.engine.get(sessionId)
-    return { messages, history: readCheckpoints(session?.metadata, messages) }
+    const all = readCheckpoints(session?.metadata, messages)
+    const folder = this.#needs.sessions.resolveFolder(sessionId)
+    const move = all.findLastIndex((entry) => entry.folder !== undefined && entry.folder !== folder)
+    const since = all.slice(move + 1)
+    const kept = await this.#openWorkspace(sessionId).findKept(
+      since.flatMap((entry) => (entry.folder === undefined ? entry.ref : [])),
+    )
+    const history = since.filter((entry) => entry.folder !== undefined || kept.has(entry.ref))
+    return { messages, history, hasMoved: history.length < all.length }
+  }
+
+  #openWorkspace(sessionId: string): WorkspaceHistory {
+    const folder = this.#needs.sessions.resolveFolder(sessionId)
+    return new WorkspaceHistory({ folder, sessionId, root: this.#locate(sessionId) })
   }
 
   #requireRest(sessionId: string): void {
-    const { store, activity } = this.#needs.sessions
+    const { store, activity, resolveFolder } = this.#needs.sessions
     // An agent in the background would go on writing into the files that are put back.
     if (activity.isBusy(sessionId)) {
       throw localizedError('The agent is working. Its files can be put back after the turn.', 'checkpoints.working')
@@ -263,13 +283,22 @@ export class Checkpoints {
     if (store.requireRecord(sessionId).archived) {
       throw localizedError('Restore this archived session first.', 'sessionRefusal.archived')
     }
+    const { title } = activity.findWorker(resolveFolder(sessionId)) ?? {}
+    if (title !== undefined) {
+      throw localizedError(`The agent of "${title}" is working with these files.`, 'checkpoints.inUse', { title })
+    }
   }
 
-  /** Keeps the session's agent away meanwhile. */
+  /** Keeps the agents away that work with the same files. */
   #atRest<T>(sessionId: string, work: (workspace: WorkspaceHistory) => Promise<T>): Promise<T> {
-    return this.#needs.sessions.access.change(sessionId, async () => {
+    return this.#needs.sessions.access.change(sessionId, () => {
       this.#requireRest(sessionId)
-      return this.#enqueue(sessionId, work)
+      return this.#enqueue(sessionId, (workspace) =>
+        workspace.whileAlone(() => {
+          this.#requireRest(sessionId)
+          return work(workspace)
+        }),
+      )
     })
   }
 
@@ -284,8 +313,7 @@ export class Checkpoints {
   /** Does one thing at a time with the files of a session. */
   #enqueue<T>(sessionId: string, work: (workspace: WorkspaceHistory) => Promise<T>): Promise<T> {
     const result = (this.#work.get(sessionId) ?? Promise.resolve()).then(async () => {
-      const folder = this.#needs.sessions.resolveFolder(sessionId)
-      const workspace = new WorkspaceHistory({ folder, sessionId, root: this.#locate(sessionId) })
+      const workspace = this.#openWorkspace(sessionId)
       if (!(await workspace.isAvailable())) throw new NoRepositoryError()
       await workspace.takeOver(TURN_END, AGENT_END)
       return work(workspace)
@@ -317,8 +345,11 @@ class NoRepositoryError extends Error {
   }
 }
 
-function requireCheckpoint(checkpoint: CheckpointEntry | undefined): CheckpointEntry {
+function requireCheckpoint(checkpoint: CheckpointEntry | undefined, hasMoved: boolean): CheckpointEntry {
   if (checkpoint) return checkpoint
+  if (hasMoved) {
+    throw localizedError('The session worked in another folder before that message.', 'checkpoints.otherFolder')
+  }
   throw localizedError('No checkpoint exists at or before the requested run', 'checkpoints.missing')
 }
 

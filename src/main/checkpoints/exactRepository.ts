@@ -60,9 +60,9 @@ export class ExactRepository {
     return join(this.#directory, 'index')
   }
 
-  /** Where the folder lies in its repository, with a slash behind. Fails where there is none. */
-  async findPrefix(): Promise<string> {
-    return (await this.#open()).prefix
+  /** Where the files of the repository lie, and the folder in them. Fails where there is no repository. */
+  findPlace(): Promise<Pick<Places, 'workTree' | 'prefix'>> {
+    return this.#open()
   }
 
   /** Takes the files in as they are now, ignored ones excepted. */
@@ -275,6 +275,7 @@ export class ExactRepository {
     const extension = format === 'sha1' ? '' : `[extensions]\nobjectFormat = ${format}\n`
     await writeFile(own('config'), `[core]\n${version}\nbare = false\n${extension}`)
     await writeFile(own('HEAD'), 'ref: refs/heads/none\n')
+    await writeFile(own(FOLDER), this.#folder)
     await writeFile(own('info/attributes'), `${await readText(attributes)}\n* -text -ident -working-tree-encoding\n`)
     await rm(own('info/exclude'), { force: true })
     if (existsSync(exclude)) await copyFile(exclude, own('info/exclude'))
@@ -284,6 +285,16 @@ export class ExactRepository {
     return { workTree, prefix, objects, index, settings: [...settings, ['lfs.storage', resolve(repository, storage)]] }
   }
 }
+
+/** The folders in which a session has had checkpoints. */
+export async function listFolders(root: string): Promise<string[]> {
+  const names = await readdir(root).catch(() => [])
+  const folders = await Promise.all(names.map((name) => readText(join(root, name, FOLDER))))
+  return folders.filter((folder) => folder !== '')
+}
+
+/** A file that names the folder of a git directory. */
+const FOLDER = 'folder'
 
 /** Beside the index of a session: how that of the repository was when the session has looked for what it tracks. */
 const stateBeside = (index: string) => `${index}.tracked`

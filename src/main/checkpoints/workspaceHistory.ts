@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
@@ -11,6 +12,7 @@ import {
   snapshotSettings,
 } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
+import { withFileLock } from '@loomdesk/engine-shared/storage'
 import { convertState } from './convertedStates.ts'
 import { type Capture, ExactRepository } from './exactRepository.ts'
 
@@ -26,6 +28,9 @@ interface Place {
 const EXACT = 'Exact files'
 /** The files as they were when an earlier version had kept its last state, both ways. */
 const REFERENCE = { exact: 'reference-exact', converted: 'reference-converted' }
+
+/** Putting many files back takes time. */
+const PATIENCE_MS = 60_000
 
 const pathList = ['--pathspec-from-file=-', '--pathspec-file-nul']
 
@@ -44,7 +49,7 @@ export class WorkspaceHistory {
   async isAvailable(): Promise<boolean> {
     if (!mayHaveRepository(this.#place.folder)) return false
     try {
-      if ((await this.#exact.findPrefix()) === '') return true
+      if ((await this.#exact.findPlace()).prefix === '') return true
       await this.#git(['check-ignore', '--quiet', '--no-index', '.'])
       return false
     } catch (error) {
@@ -52,6 +57,16 @@ export class WorkspaceHistory {
       // It is not ignored. All else means that there is no repository.
       return error.exitCode === 1
     }
+  }
+
+  /**
+   * Lets no other undo run in the same files meanwhile, not even one of another process. Whoever only waits for one hands in
+   * nothing to do.
+   */
+  async whileAlone<T>(work: () => T | Promise<T>): Promise<T> {
+    const { workTree } = await this.#exact.findPlace()
+    const name = createHash('sha256').update(workTree).digest('hex').slice(0, 16)
+    return withFileLock(join(dirname(this.#place.root), `${name}.undo`), work, { timeoutMs: PATIENCE_MS })
   }
 
   /** Takes the files in as they are now, ignored ones excepted, and answers their tree. */
@@ -120,6 +135,12 @@ export class WorkspaceHistory {
   async #listStates(part: 'subject' | 'body'): Promise<Map<string, string>> {
     const list = await this.#git(['for-each-ref', `--format=%(refname) %(contents:${part})`, this.#nameRef('')])
     return new Map(Array.from(list.matchAll(/^(refs\S+) (.*)$/gm), ([, ref = '', text = '']) => [ref, text]))
+  }
+
+  /** Which of some states the repository has. */
+  async findKept(refs: readonly string[]): Promise<Set<string>> {
+    const states = refs.length > 0 && (await this.isAvailable()) ? await this.#listStates('subject') : new Map()
+    return new Set(refs.filter((ref) => states.has(ref)))
   }
 
   /** By what git knows the state that is kept under a name, if there is one. */

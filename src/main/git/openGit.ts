@@ -67,8 +67,7 @@ export function openGit({
     'git:discard': ({ sessionId }) =>
       sessions.access.change(sessionId, async () => {
         const folder = sessions.resolveFolder(sessionId)
-        const others = sessions.store.records().filter(({ workspaceRoot }) => workspaceRoot === folder)
-        if (others.some(({ id }) => sessions.activity.isBusy(id))) {
+        if (sessions.activity.findWorker(folder)) {
           throw localizedError('An agent is working in this folder. Discard the changes after its turn.', 'git.working')
         }
         await discardChanges(folder, trash)

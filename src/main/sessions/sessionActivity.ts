@@ -1,5 +1,8 @@
+import { resolveRealPath } from '@loomdesk/engine-core'
+import { isPathInside } from '@loomdesk/engine-shared'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionEngines } from './sessionEngines.ts'
+import { isAtWork, type SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 
@@ -28,6 +31,21 @@ export class SessionActivity {
     const { store, modules } = this.#needs
     if (this.hasTurn(sessionId) || store.rawRecord(sessionId)?.pendingApproval) return true
     return modules.some((module) => module.isBusy?.(sessionId))
+  }
+
+  /**
+   * The session whose agent may be writing in a folder: it works there, in a folder around it or in one inside of it. It may
+   * belong to another process.
+   */
+  findWorker(folder: string): SessionRecord | undefined {
+    const { store, engines } = this.#needs
+    const path = resolveRealPath(folder)
+    return store.records().find((record) => {
+      const root = resolveRealPath(record.workspaceRoot)
+      if (!isPathInside(path, root) && !isPathInside(root, path)) return false
+      // A process that was killed leaves its sessions marked as at work.
+      return this.isBusy(record.id) || (isAtWork(record) && engines.isElsewhere(record.id))
+    })
   }
 
   /** How many sessions would be harmed by the end of this process. */

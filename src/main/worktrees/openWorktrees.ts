@@ -1,5 +1,3 @@
-import { resolveRealPath } from '@loomdesk/engine-core'
-import { isPathInside } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import { projectPurgeChannels } from '@loomdesk/ipc/areas/projectPurge'
 import { worktreeChannels, worktreesRoot, workspaceChangeChannels } from '@loomdesk/ipc/areas/worktree'
@@ -23,10 +21,8 @@ interface Needs extends ServiceBase, WorktreeFoldersNeeds {
 }
 
 /** An agent at work would lose what it is about to write. */
-function requireRest({ store, activity }: SessionManager, folder: string): void {
-  const worker = store.records().find(({ id, workspaceRoot }) => {
-    return isPathInside(resolveRealPath(folder), workspaceRoot) && activity.isBusy(id)
-  })
+function requireRest({ activity }: SessionManager, folder: string): void {
+  const worker = activity.findWorker(folder)
   if (!worker) return
   const { title } = worker
   throw localizedError(`The agent of "${title}" is at work in ${folder}.`, 'worktree.inUse', { title })

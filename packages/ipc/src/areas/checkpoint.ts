@@ -24,6 +24,11 @@ export interface RewindReport {
   filesKept?: string[]
   /** Those of `filesRestored` that hold changes of the person as well, which go with them. */
   filesShared?: string[]
+  /**
+   * Those that git ignores and agents have edited: what an undo puts back, and what somebody has changed since. What commands
+   * did to such files nobody knows. `checkpoint:restore` leaves them all.
+   */
+  ignoredFiles?: { restored: string[]; kept: string[] }
   /** Changed files of more than 50 MB that are not committed. Nobody knows how they were, so they stay. */
   filesTooLarge?: string[]
   /** Why it cannot be done now. "workspace_dirty": somebody has changed files since the last turn. */

@@ -12,6 +12,7 @@ import { Button, ConfirmModal, InlineError, useAttempt } from '../ui/index.ts'
 
 /** How many files a question names. */
 const NAMED_FILES = 100
+const NAMED_IN_SENTENCE = 5
 
 /** What the person is asked before something happens. */
 type Question = { kind: 'undo' | 'restore'; checkpoint: CheckpointSummary; report: RewindReport } | { kind: 'discard' }
@@ -134,14 +135,24 @@ function QuestionDialog({ sessionId, question, onAnswer, onClose }: QuestionDial
     return <ConfirmModal {...dialog} title={t('checkpoints.discardTitle')} {...{ description, confirmLabel }} />
   }
   const { kind, checkpoint, report } = question
-  const { filesRestored, filesKept = [], filesShared = [] } = report
-  const files = kind === 'undo' ? filesRestored : [...filesRestored, ...filesKept].toSorted()
+  const { filesRestored, filesKept = [], filesShared = [], filesTooLarge = [], ignoredFiles } = report
+  const others = kind === 'undo' ? (ignoredFiles?.restored ?? []) : filesKept
+  const files = [...filesRestored, ...others].toSorted()
   const list = <FileNames files={files} own={[...filesShared, ...filesKept]} />
+  const nameSome = (names: readonly string[]) => {
+    const rest = names.length - NAMED_IN_SENTENCE
+    const more = rest > 0 ? [t('checkpoints.moreFiles', { count: rest })] : []
+    return [...names.slice(0, NAMED_IN_SENTENCE), ...more].join(', ')
+  }
+  const tooLarge = filesTooLarge.length > 0 ? [t('checkpoints.tooLarge', { names: nameSome(filesTooLarge) })] : []
   if (kind === 'undo') {
     const sentences = [
       t('checkpoints.undoMessages', { message: nameMessage(checkpoint) }),
       files.length > 0 ? t('checkpoints.undoFiles', { count: files.length }) : t('checkpoints.undoNoFiles'),
       ...(filesKept.length > 0 ? [t('checkpoints.undoKept', { count: filesKept.length })] : []),
+      ...(ignoredFiles?.kept.length ? [t('checkpoints.undoIgnoredKept', { names: nameSome(ignoredFiles.kept) })] : []),
+      ...tooLarge,
+      t('checkpoints.undoIgnored'),
       ...(plan?.items.some(({ status }) => status === 'done')
         ? [t(session?.planId === undefined ? 'checkpoints.undoPlan' : 'checkpoints.undoSharedPlan')]
         : []),
@@ -160,12 +171,17 @@ function QuestionDialog({ sessionId, question, onAnswer, onClose }: QuestionDial
     )
   }
   const time = formatTime(checkpoint.createdAt)
+  const sentences = [
+    files.length > 0 ? t('checkpoints.restoreHint', { time }) : t('checkpoints.unchanged'),
+    ...tooLarge,
+    t('checkpoints.restoreIgnored'),
+  ]
   return (
     <ConfirmModal
       {...dialog}
       destructive
       title={t('checkpoints.restoreTitle')}
-      description={files.length > 0 ? t('checkpoints.restoreHint', { time }) : t('checkpoints.unchanged')}
+      description={sentences.join(' ')}
       confirmLabel={t('checkpoints.restoreConfirm')}
     >
       {list}

@@ -48,6 +48,15 @@ test('a person reads what goes before it goes, and why it cannot', async () => {
   await click('Undo')
   await waitFor(() => expect(done.slice(2)).toEqual([['undo', 0], 'conversation']))
 
+  const ignoredFiles = { restored: ['.env'], kept: ['.env.test'] }
+  report = { ...report, ignoredFiles, filesTooLarge: ['data.db', 'model.bin'] }
+  await click(/^Undo up to here/)
+  const { textContent } = await screen.findByRole('dialog')
+  expect(textContent).toMatch(
+    /3 files.*are: \.env\.test\..*are: data\.db, model\.bin\..*git ignores stays.*\.enva\.txt/,
+  )
+  await click('Cancel')
+
   report = { ...report, blockedReasons: ['workspace_dirty'] }
   await click(/^Undo up to here/)
   expect((await screen.findByRole('alert')).textContent).toContain('Files have changed')

@@ -29,6 +29,8 @@ export default {
     'rewind:preview': {
       messagesRemoved: 6,
       filesRestored: ['docs/links.md', 'docs/a-page-with-a-very-long-name/that-does-not-fit-into-one-line/index.md'],
+      ignoredFiles: { restored: ['.env'], kept: [] },
+      filesTooLarge: ['data/shop.sqlite', 'models/checkpoint-0412.safetensors'],
       blockedReasons: [],
     },
   },

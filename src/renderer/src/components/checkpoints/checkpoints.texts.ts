@@ -20,6 +20,10 @@ const en = {
     undoNoFiles: 'No file changes.',
     undoKept_one: '{{count}} file that only you have changed stays as it is.',
     undoKept_other: '{{count}} files that only you have changed stay as they are.',
+    undoIgnored: 'What commands have changed in files that git ignores stays.',
+    undoIgnoredKept: 'These have changed again since the agent edited them, and stay as they are: {{names}}.',
+    restoreIgnored: 'Files that git ignores stay as they are.',
+    tooLarge: 'Files of more than 50 MB that are not committed stay as they are: {{names}}.',
     undoPlan: 'Tasks of the plan that the agent has finished since then are open again.',
     undoSharedPlan: 'The plan stays as it is, also where it says that something is done.',
     own: 'your own changes go, too',
@@ -38,6 +42,9 @@ const en = {
     damagedJournal: 'What is left of that undo cannot be read, so it cannot be finished.',
     noRepository: 'The folder of this session has no git repository, so its files cannot be put back.',
     missing: 'There is no checkpoint from before that message.',
+    otherFolder:
+      'The session worked in another folder before that message, and its files cannot be put back from this one.',
+    inUse: 'The agent of “{{title}}” is working with the same files. You can go back when it has finished.',
     working: 'An agent is still working. You can go back when it has finished.',
   },
 }
@@ -64,6 +71,10 @@ const es: typeof en = {
     undoNoFiles: 'No cambia ningún archivo.',
     undoKept_one: '{{count}} archivo que solo tú has cambiado se queda como está.',
     undoKept_other: '{{count}} archivos que solo tú has cambiado se quedan como están.',
+    undoIgnored: 'Se queda lo que los comandos han cambiado en archivos que git ignora.',
+    undoIgnoredKept: 'Estos han cambiado de nuevo desde que el agente los editó, y se quedan como están: {{names}}.',
+    restoreIgnored: 'Los archivos que git ignora se quedan como están.',
+    tooLarge: 'Los archivos de más de 50 MB que no están en un commit se quedan como están: {{names}}.',
     undoPlan: 'Las tareas del plan que el agente ha terminado desde entonces vuelven a estar abiertas.',
     undoSharedPlan: 'El plan se queda como está, también donde dice que algo está hecho.',
     own: 'también se van tus propios cambios',
@@ -84,6 +95,9 @@ const es: typeof en = {
     noRepository:
       'La carpeta de esta sesión no tiene un repositorio de git, así que sus archivos no pueden volver a un estado anterior.',
     missing: 'No hay ningún punto de control anterior a ese mensaje.',
+    otherFolder:
+      'Antes de ese mensaje, la sesión trabajaba en otra carpeta, y desde esta no se pueden restaurar sus archivos.',
+    inUse: 'El agente de «{{title}}» está trabajando con los mismos archivos. Podrás volver atrás cuando termine.',
     working: 'Un agente sigue trabajando. Podrás volver atrás cuando termine.',
   },
 }
