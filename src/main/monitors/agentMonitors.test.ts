@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { appendFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
@@ -45,6 +45,23 @@ test('a job and its monitor of one turn wake the agent once, after that turn', a
   expect(told).toContainEqual(expect.objectContaining({ name: 'Server', status: 'passed' }))
   expect(told).toContainEqual(expect.objectContaining({ match: 'listening on 3000', matchCount: 1 }))
   expect(await invoke('monitor:list', { sessionId })).toMatchObject([{ status: 'triggered' }])
+})
+
+test('an agent hears again of a line that comes again', async () => {
+  const { create, invoke, server, project, readTexts } = await openAgentWorld()
+  const log = join(project, 'log.txt')
+  writeFileSync(log, '')
+  const watch = { call: 'monitor_start', input: { source: { kind: 'file', path: 'log.txt' }, pattern: 'ready' } }
+  server.play([findTools, watch, 'I wait.', 'Once.', 'Twice.'])
+  const sessionId = await create()
+  await invoke('session:send', { sessionId, text: 'serve' })
+  await expect.poll(() => readTexts(sessionId)).toContain('I wait.')
+  appendFileSync(log, 'ready\n')
+  await expect.poll(() => readTexts(sessionId)).toContain('Once.')
+  const [monitor] = await invoke('monitor:list', { sessionId })
+  await invoke('monitor:restart', { sessionId, monitorId: monitor!.monitorId })
+  appendFileSync(log, 'ready\n')
+  await expect.poll(() => readTexts(sessionId)).toContain('Twice.')
 })
 
 test('an agent hears that what it waits for can no longer come', async () => {

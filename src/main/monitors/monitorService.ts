@@ -224,7 +224,8 @@ export class MonitorService {
     const notice = {
       eventId: `monitor:${monitorId}:${updatedAt}`,
       at: this.#needs.now(),
-      message: JSON.stringify({ monitorId, source, pattern, ...news }),
+      // Without it, the same line seen again after a restart would be taken for the news that the agent has heard.
+      message: JSON.stringify({ monitorId, since: new Date(updatedAt).toISOString(), source, pattern, ...news }),
     }
     this.#needs.wake(sessionId, notice)
     return [...notices, notice].slice(-KEPT_NOTICES)
@@ -232,9 +233,7 @@ export class MonitorService {
 
   /** Does nothing when somebody else has changed the monitor meanwhile. */
   #end({ monitorId, updatedAt, cursor, digest }: StoredMonitor, end: () => Partial<StoredMonitor>): void {
-    this.#change(monitorId, (stored) =>
-      stored.updatedAt === updatedAt ? { cursor, digest, ...end() } : undefined,
-    )
+    this.#change(monitorId, (stored) => (stored.updatedAt === updatedAt ? { cursor, digest, ...end() } : undefined))
   }
 
   #unwatch(monitorId: string): void {
