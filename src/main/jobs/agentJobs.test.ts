@@ -109,6 +109,7 @@ test('a night of long results leaves room in the conversation, and an agent hear
   await invoke('session:send', { sessionId, text: 'build' })
   await expect.poll(() => readTexts(sessionId)).toContain('Started.')
   await expect.poll(() => events.filter(({ kind }) => kind === 'log').length).toBe(long.length)
+  await invoke('session:setContextWindow', { sessionId, contextWindow: 32_000 })
   const records = join(dataDir, 'sessions.json')
   const before = readFileSync(records)
   const turnEnds = () => events.filter(({ kind }) => kind === 'session-turn').length
@@ -116,7 +117,7 @@ test('a night of long results leaves room in the conversation, and an agent hear
   await invoke('session:send', { sessionId, text: 'first' })
   await expect.poll(turnEnds).toBeGreaterThan(ends)
   const results = asked().at(-1)?.turns.at(-1)?.text ?? ''
-  expect(results.length).toBeLessThan(40_000)
+  expect(results.length).toBeLessThan(6_000)
   for (const { jobId } of await invoke('backgroundJob:list', { sessionId })) expect(results).toContain(jobId)
   writeFileSync(records, before)
   await invoke('session:send', { sessionId, text: 'second' })

@@ -17,7 +17,7 @@ import {
 } from '../sessions/index.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'onEvent'> {
-  sessions: Pick<SessionManager, 'delivery' | 'engine' | 'startup' | 'store'>
+  sessions: Pick<SessionManager, 'delivery' | 'engine' | 'settings' | 'startup' | 'store'>
 }
 
 /** Its payload is one line. */
@@ -32,11 +32,11 @@ const MAX_REFUSALS = 5
 /** Only a process that was killed delivers something twice, and then at once. */
 const KNOWN_EVENTS = 256
 
-/** How many characters of news one message brings whole. A night's work would not fit into any model. */
-const MAX_WHOLE_NEWS = 24_000
+/** How many characters of news one message brings. A night's work would not fit into any model. */
+const MAX_NEWS = 24_000
 
-/** So many one message brings at all. The next turn has the others. */
-const MAX_NOTICES = 200
+/** The characters of news for each token that a model reads. With more, a summary may cut them before the agent has read them. */
+const NEWS_SHARE = 1 / 8
 
 /** For a conversation that holds the news already. */
 const WAS_CUT = 'The application was closed before you had finished. Go on.'
@@ -104,16 +104,17 @@ export class BackgroundNotices {
   }
 
   async #readNotes(sessionId: string): Promise<SessionNote | undefined> {
-    const { store } = this.#needs.sessions
+    const { settings, store } = this.#needs.sessions
     const { pendingBackgroundCompletions = [], backgroundCompletionsPaused } = store.requireRecord(sessionId)
     // Only a person begins a turn while the agent may not.
     if (backgroundCompletionsPaused) store.update(sessionId, () => ({ backgroundCompletionsPaused: undefined }))
     const unsent = pendingBackgroundCompletions.filter(({ isSent }) => !isSent)
     const unheard = unsent.length > 0 ? await this.#leaveOutHeard(sessionId, unsent) : []
-    const notices = unheard.slice(0, MAX_NOTICES)
-    if (notices.length === 0) return undefined
+    if (unheard.length === 0) return undefined
+    const room = Math.min(MAX_NEWS, (settings.getContextWindow(sessionId) ?? Infinity) * NEWS_SHARE)
+    const { text, notices } = writeNews(unheard, room)
     return {
-      text: joinNews(notices),
+      text,
       form: 'backgroundResults',
       confirm: () => this.markSent(sessionId, notices.map(getEventId)),
     }
@@ -230,20 +231,40 @@ interface Retry {
 
 const getEventId = ({ eventId }: BackgroundNotice) => eventId
 
-/** One line each. Only the newest are whole when all together are too long. */
-function joinNews(notices: readonly BackgroundNotice[]): string {
-  let length = 0
+/** One line each, the newest whole as far as there is room. The next turn has those for which there is none at all. */
+function writeNews(all: readonly BackgroundNotice[], room: number): { text: string; notices: BackgroundNotice[] } {
+  const notices: BackgroundNotice[] = []
+  let left = room
+  for (const notice of all) {
+    left -= shortenNews(notice).length
+    if (left < 0 && notices.length > 0) break
+    notices.push(notice)
+  }
+  if (all.length === 1) left = Infinity
   const newestFirst = notices.toReversed().map((notice) => {
-    length += notice.payload.length
-    return length > MAX_WHOLE_NEWS ? shortenNews(notice) : notice.payload
+    const short = shortenNews(notice)
+    const more = notice.payload.length - short.length
+    if (more > left) return short
+    left -= more
+    return notice.payload
   })
-  return newestFirst.toReversed().join('\n')
+  return { text: newestFirst.toReversed().join('\n'), notices }
 }
 
 /** How it ended and where the work lies. By the id, the agent can read the rest. A monitor has news more than once. */
 function shortenNews({ eventId, payload }: BackgroundNotice): string {
   const { jobId, taskId, monitorId, name, agent, status, exitCode, copy } = JSON.parse(payload)
-  return JSON.stringify({ eventId, jobId, taskId, monitorId, name, agent, status, exitCode, copy })
+  return JSON.stringify({
+    eventId: monitorId && eventId,
+    jobId,
+    taskId,
+    monitorId,
+    name,
+    agent,
+    status,
+    exitCode,
+    copy,
+  })
 }
 
 function holdsText({ content }: ProviderMessage, text: string): boolean {

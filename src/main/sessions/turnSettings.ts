@@ -51,6 +51,12 @@ export class TurnSettings {
     })
   }
 
+  /** How many tokens the agent of a session can read. Nothing when nobody knows. */
+  getContextWindow(sessionId: string): number | undefined {
+    const { providerId = '', modelId = '', contextWindow } = this.#needs.store.requireRecord(sessionId)
+    return this.#needs.providers.resolveContextWindow({ providerId, modelId, contextWindow })
+  }
+
   /** How many tokens the conversation may have for its agent. Without a number, as many as the model takes. */
   setContextWindow(sessionId: string, contextWindow: number | undefined): Promise<void> {
     return this.#needs.access.change(sessionId, async () => {
