@@ -133,7 +133,7 @@ export class ToolExecution {
     const policy = this.#policyOf(toolName)
     if (policy.enabled === false) return { toolCall, refusal: `Tool "${toolName}" is disabled.` }
 
-    const { cancel, context, overrideInput, review } = await this.#askHooks(toolCall, isReadOnlyTool(tool))
+    const { cancel, context, overrideInput, review } = await this.#askHooks(toolCall, tool)
     if (cancel) return { toolCall, refusal: context || `Tool "${toolName}" was cancelled by a hook.` }
     // Whoever approves the call sees what will run, and is asked once.
     const finalCall = overrideInput === undefined ? toolCall : { ...toolCall, input: overrideInput }
@@ -268,13 +268,15 @@ export class ToolExecution {
   }
 
   /** Lets the hooks look at a call, one after the other. `context` is why they want to cancel or to have it reviewed. */
-  async #askHooks(toolCall: ToolCallPart, isReadOnly: boolean): Promise<BeforeToolControl> {
+  async #askHooks(toolCall: ToolCallPart, tool: AgentTool): Promise<BeforeToolControl> {
     const scope = this.#scope
     const merged: BeforeToolControl = {}
+    const isReadOnly = isReadOnlyTool(tool)
+    const waitsForWork = believe(tool.declaration).waitsForWork === true
     for (const hooks of scope.agent.hooks) {
       const { signal, state } = scope
       const input = merged.overrideInput === undefined ? toolCall.input : merged.overrideInput
-      const answer = hooks.beforeTool?.({ snapshot: state.snapshot, toolCall, input, isReadOnly, signal })
+      const answer = hooks.beforeTool?.({ snapshot: state.snapshot, toolCall, input, isReadOnly, waitsForWork, signal })
       const control = answer && (await scope.raceAbort(answer))
       if (!control) continue
       if (control.cancel) return control

@@ -295,6 +295,8 @@ export interface BeforeToolContext extends RunHookContext {
   input: unknown
   /** The tool merely looks at things. */
   isReadOnly: boolean
+  /** It waits for work that goes on elsewhere, so the same call again is no loop. */
+  waitsForWork: boolean
   /** Aborted when the run is stopped. */
   signal?: AbortSignal
 }

@@ -1,4 +1,4 @@
-import { believe, raceWithAbort } from '@loomdesk/engine-shared'
+import { raceWithAbort } from '@loomdesk/engine-shared'
 import type { AgentRuntimeHooks } from '../runtime/types.ts'
 import type { AgentConfig } from './agentConfig.ts'
 import { LoopDetectionTracker } from './loopDetection.ts'
@@ -21,13 +21,13 @@ export class RunGuard {
   /** How it takes part in the run. */
   readonly hooks: AgentRuntimeHooks = {
     beforeModel: () => this.reviewToolResults(),
-    beforeTool: async ({ toolCall, input, snapshot }) => {
+    beforeTool: async ({ toolCall, input, snapshot, waitsForWork }) => {
+      if (waitsForWork) return undefined
       const notice = await this.inspectLoopForToolCall(toolCall.toolName, input, snapshot.iteration)
       return notice ? { context: notice } : undefined
     },
   }
   readonly #loopTracker: LoopDetectionTracker | undefined
-  readonly #waitingTools: ReadonlySet<string>
   readonly #mistakeTracker: MistakeTracker
   readonly #signal: AbortSignal
   readonly #stop: (reason: MistakeLimitError) => void
@@ -38,10 +38,8 @@ export class RunGuard {
 
   /** `stop` ends the run, and `signal` tells that it was ended. */
   constructor(config: AgentConfig, signal: AbortSignal, stop: (reason: MistakeLimitError) => void) {
-    const { loopDetection, maxConsecutiveMistakes, onMistakeLimit, tools = [] } = config
+    const { loopDetection, maxConsecutiveMistakes, onMistakeLimit } = config
     this.#loopTracker = loopDetection === false ? undefined : new LoopDetectionTracker(loopDetection)
-    const waiting = tools.filter(({ declaration }) => believe(declaration).waitsForWork)
-    this.#waitingTools = new Set(waiting.map(({ name }) => name))
     this.#mistakeTracker = new MistakeTracker({ maxConsecutiveMistakes, decide: onMistakeLimit })
     this.#signal = signal
     this.#stop = stop
@@ -49,7 +47,7 @@ export class RunGuard {
 
   /** Looks at a call before it is made. Answers what the model is to be told. */
   async inspectLoopForToolCall(toolName: string, input: unknown, iteration: number): Promise<string | undefined> {
-    if (this.#trackerAbortInFlight || this.#waitingTools.has(toolName)) return undefined
+    if (this.#trackerAbortInFlight) return undefined
     const verdict = this.#loopTracker?.inspect({ name: toolName, input })
     if (verdict?.kind === 'soft') return verdict.message
     if (verdict?.kind === 'hard') {

@@ -239,6 +239,20 @@ test('an agent that repeats itself is told so, then stopped, and both it and peo
   expect(outline(handler.requests[4]?.messages).at(-2)).toMatch(stop)
 })
 
+test('an agent that waits for work is not taken for one that repeats itself, also with a tool loaded meanwhile', async () => {
+  const wait: AgentTool = {
+    ...tool('wait', async () => 'still working'),
+    declaration: { owner: 'application', effects: ['read'], waitsForWork: true },
+  }
+  const load = tool('load', async () => session.addTools([wait]))
+  const waiting = Array.from({ length: 5 }, (_, index) => [requestTool('wait', {}, `call_${index}`)])
+  const { session } = openSession([[requestTool('load', {})], ...waiting, ['It has ended.']], {
+    tools: [load],
+    loopDetection: { softThreshold: 2, hardThreshold: 4 },
+  })
+  await expect(session.run('Wait')).resolves.toMatchObject({ finishReason: 'completed', text: 'It has ended.' })
+})
+
 test('an agent whose calls fail again and again is stopped, unless someone decides otherwise', async () => {
   const broken = tool('broken', async () => {
     throw new Error('No such file')
