@@ -45,6 +45,7 @@ test('rules of the project and of the person count from the first message, each 
     '.tarvo/rules/AGENTS.md': 'Use tabs.',
     '.tarvo/rules/off.md': '---\nenabled: false\n---\nNever test.',
     '.tarvorules/workflows/deploy.md': 'Deploy it.',
+    '.tarvo/rules/divided.md': '---\nNote: use pnpm: always\n---\nNo more.',
     '~/.tarvo/AGENTS.md': 'Answer in verse.',
     '~/Documents/Tarvo/Rules/mine.md': 'No jokes.',
   })
@@ -56,11 +57,12 @@ test('rules of the project and of the person count from the first message, each 
     'Name things well.',
     'Never test.',
     'Deploy it.',
+    'Note: use pnpm: always',
     'Answer in verse.',
     'No jokes.',
     'Be brief.',
   ]
-  expect(texts.map((text) => count(request, text))).toEqual([1, 1, 0, 0, 1, 1, 1])
+  expect(texts.map((text) => count(request, text))).toEqual([1, 1, 0, 0, 1, 1, 1, 1])
   expect(request).toContain('Custom instructions (1/1)')
   expect(request.indexOf('Be brief.')).toBeLessThan(request.indexOf('Environment:'))
 
