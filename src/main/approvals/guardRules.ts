@@ -34,10 +34,11 @@ export function guardRules(
 ): PathScope {
   const ask = { action: 'ask', origin: 'system' } as const
   const ruleFiles = [projectPath, workspaceRoot].map((folder) => join(folder, PROJECT_RULES_FILE))
-  const { secret = [], readable = [] } = Object.groupBy(own.guarded, ({ isSecret }) =>
-    isSecret ? 'secret' : 'readable',
-  )
-  const unwritable = ['.git', ...ruleFiles, ...findGitPrograms(workspaceRoot), ...readable.map(({ path }) => path)]
+  const guarded: GuardedPath[] = [
+    ...['.git', ...ruleFiles, ...findGitPrograms(workspaceRoot)].map((path) => ({ path })),
+    ...own.folders.map((path) => ({ path, isSecret: true })),
+    ...own.guarded,
+  ]
   const except = readRoots
     .filter(({ origin, path }) => origin === 'system' || path === workspaceRoot)
     .map(({ path }) => path)
@@ -47,13 +48,9 @@ export function guardRules(
     readRoots: [],
     writeRoots: [],
     rules: [
-      ...unwritable.map((pattern): PathRule => ({ kind: 'write', pattern, ...ask })),
-      ...[...own.folders, ...secret.map(({ path }) => path)].map((pattern): PathRule => ({
-        kind: 'Todo',
-        pattern,
-        except,
-        ...ask,
-      })),
+      ...guarded.map(({ path: pattern, isSecret }): PathRule =>
+        isSecret ? { kind: 'Todo', pattern, except, ...ask } : { kind: 'write', pattern, ...ask },
+      ),
       // No agent needs these, and in the mode that never asks nobody would say no.
       ...own.folders
         .flatMap((folder) => FORBIDDEN_FILES.map((name) => join(folder, name)))
