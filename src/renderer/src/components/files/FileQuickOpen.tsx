@@ -6,6 +6,7 @@ import { PaletteDialog } from '../../contributions/PaletteDialog.tsx'
 import { shortcutFromKeyboardEvent } from '../../contributions/keybindings.ts'
 import { useWorkspaceKeybindings } from '../../contributions/useWorkspaceKeybindings.ts'
 import { matchesPath } from '../../../../shared/matchesPath.ts'
+import { readFileMention } from '../ui/fileMention.ts'
 import { focusFile } from './focusFile.ts'
 import { splitPath } from './filePath.ts'
 import { openFilesOf } from './openFiles.ts'
@@ -20,12 +21,14 @@ export function FileQuickOpen({ sessionId, onClose }: { sessionId: string } & Di
   const workbench = useWorkbench()
   const { keybindings } = useWorkspaceKeybindings()
   const [search, setSearch] = useState('')
-  const query = useDeferredValue(search.trim())
+  // People paste lines of a stack trace.
+  const { name: wanted, line } = readFileMention(search.trim())
+  const query = useDeferredValue(wanted)
   const found = useFoundFiles({ sessionId }, query, maxFound)
   const { paths: open } = openFilesOf(sessionId).getState()
   const likely = query ? found : found && [...new Set([...open.toReversed(), ...found])]
   // What no longer fits is never what a quick Enter means, also when the next answer is not there yet.
-  const paths = likely?.filter((path) => matchesPath(path, search.trim())).slice(0, maxFound)
+  const paths = likely?.filter((path) => matchesPath(path, wanted)).slice(0, maxFound)
   return (
     <PaletteDialog
       title={t('files.goTo')}
@@ -45,7 +48,7 @@ export function FileQuickOpen({ sessionId, onClose }: { sessionId: string } & Di
                     icon: FileText,
                     detail: folder,
                     run() {
-                      openWorkspaceFile(workbench, sessionId, path)
+                      openWorkspaceFile(workbench, sessionId, path, line)
                       focusFile(sessionId, path)
                     },
                   }
