@@ -7,7 +7,7 @@ import { localizedError } from '@loomdesk/ipc'
 import type { SessionRecord } from '../sessions/index.ts'
 import { carryOver } from './carryOver.ts'
 import { findPlace } from './findPlace.ts'
-import { findWork, SNAPSHOT_MESSAGE } from './findWork.ts'
+import { AGENT_BRANCHES, findWork, SNAPSHOT_MESSAGE } from './findWork.ts'
 import { readRegistrations } from './registrations.ts'
 import type { UnfinishedCopies } from './unfinishedCopies.ts'
 import type { WorktreeManager } from './worktreeManager.ts'
@@ -116,7 +116,7 @@ async function holdsMore(copy: string, branch: string, checkout: string): Promis
 }
 
 function branchPrefixOf(sessionId: string): string {
-  return `loom/agent-${sessionId.slice(0, 8)}-`
+  return `${AGENT_BRANCHES}${sessionId.slice(0, 8)}-`
 }
 
 /** Answers a commit of all files as they are, beside branches and index. */

@@ -13,6 +13,9 @@ export async function findWork(checkout: string, branch?: string): Promise<Unmer
   return { changes: changes.length, commits }
 }
 
+/** The branches of agents' copies begin with the work of their session, which is brought back from there alone. */
+export const AGENT_BRANCHES = 'loom/agent-'
+
 /** Programs fill them anew by themselves. */
 const MADE_AGAIN: readonly string[] = [...INSTALLED_FOLDERS, '__pycache__']
 
@@ -35,9 +38,10 @@ export async function listChanges(checkout: string, { ignoreSubmodules = false }
 
 /** What was only pushed under the same name is not merged anywhere yet. */
 export async function countOwnCommits(folder: string, commit: string, branch = ''): Promise<number> {
+  const agents = `--exclude=${AGENT_BRANCHES}*`
   const others = branch
-    ? [`--exclude=${branch}`, '--branches', `--exclude=*/${branch}`, '--remotes']
-    : ['--branches', '--remotes']
+    ? [`--exclude=${branch}`, agents, '--branches', `--exclude=*/${branch}`, '--remotes']
+    : [agents, '--branches', '--remotes']
   const args = ['rev-list', '--count', '--invert-grep', `--grep=^${SNAPSHOT_MESSAGE}$`, commit, '--not', ...others]
   return Number((await runGit(folder, args)).stdout)
 }

@@ -144,8 +144,10 @@ test('A copy goes with its last session, unless it holds work that the person ha
   const [idle, changed, ahead] = [await create(), await create(), await create()]
   repository.write({ 'a.txt': 'two\n' }, changed.worktreePath)
   repository.commit({ 'a.txt': 'three\n' }, ahead.worktreePath)
+  // The copy of one of its agents begins with that work.
+  repository.git('branch', 'loom/agent-1', ahead.branch ?? '')
   for (const { id } of [idle, changed, ahead]) expect((await remove(id)).failures).toEqual([])
-  expect(listBranches()).toEqual(['loom/mend-1', 'loom/mend-2', 'main'])
+  expect(listBranches()).toEqual(['loom/agent-1', 'loom/mend-1', 'loom/mend-2', 'main'])
   expect(gitIn(changed.worktreePath ?? '', 'status', '--porcelain')).toBe('M a.txt')
 
   const given = await create()
