@@ -61,7 +61,7 @@ function CopyCommits({ sessionId }: { sessionId: string }) {
   return (
     <section className="shrink-0 border-b border-border px-3 py-2">
       <h3 className="font-medium">{t('copy.commitsMissing', { count: commits.length, branch })}</h3>
-      <ScrollArea aria-label={t('changes.commits')} className="max-h-32">
+      <ScrollArea aria-label={t('changes.commits')} className="mt-1 flex max-h-32 flex-col gap-1">
         <CommitRows commits={commits} />
       </ScrollArea>
     </section>

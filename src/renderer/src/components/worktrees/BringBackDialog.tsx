@@ -123,7 +123,7 @@ function Returning({ work: { files, commits, hooks } }: { work: ReturningWork })
       {commits.length > 0 && (
         <section>
           <h3 className="font-medium">{t('copy.commits', { count: commits.length })}</h3>
-          <ScrollArea aria-label={t('changes.commits')} className="max-h-32">
+          <ScrollArea aria-label={t('changes.commits')} className="flex max-h-32 flex-col gap-1">
             <CommitRows commits={commits} />
           </ScrollArea>
         </section>

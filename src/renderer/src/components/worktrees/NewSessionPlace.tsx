@@ -62,7 +62,7 @@ export function NewSessionPlace({ folder, isCopy, baseBranch, isStarting, onChan
       <div className="flex items-center gap-1 pt-1">
         <span className="flex min-w-0 items-center gap-1.5 px-2" title={place}>
           <Icon icon={isCopy ? FolderGit2 : Folder} size="sm" className="shrink-0 opacity-75" />
-          <span className="truncate">{place}</span>
+          <span className="text-pretty @lg:truncate">{place}</span>
         </span>
         <div className="flex min-w-0 gap-1 @max-lg:hidden">
           {branches && <BranchMenu {...{ branch, onCloseAutoFocus }}>{branches}</BranchMenu>}
