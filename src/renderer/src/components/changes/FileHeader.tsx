@@ -3,6 +3,7 @@ import { ChevronDown, ChevronRight, FileText } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import { ChangeCounts } from '../ui/ChangeCounts.tsx'
 import { cn, Icon, IconButton } from '../ui/index.ts'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 
 interface FileHeaderProps {
   file: ChangedFile
@@ -43,8 +44,8 @@ export function FileHeader({ file, isOpen, isLarge, isTabStop, onToggle, onOpenF
         />
         <span className="min-w-0 flex-1">
           <span className="wrap-anywhere">
-            <span className="text-muted">{path.slice(0, slash)}</span>
-            <span className="font-medium">{path.slice(slash)}</span>
+            <span className="text-muted">{showHiddenCharacters(path.slice(0, slash))}</span>
+            <span className="font-medium">{showHiddenCharacters(path.slice(slash))}</span>
           </span>
           {facts.length > 0 && (
             <span className={cn('block text-secondary wrap-anywhere', isInConflict ? 'text-warning' : 'text-muted')}>

@@ -2,6 +2,7 @@ import type { TFunction } from 'i18next'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, cn, ScrollArea } from '../ui/index.ts'
 import { ChangeCounts, listCounts } from '../ui/ChangeCounts.tsx'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { DisclosureButton, useDisclosure } from '../ui/Collapsible.tsx'
 import { presenterOfKind } from '../../contributions/toolPresenter.ts'
 import { activityNarration } from './activity.ts'
@@ -80,7 +81,7 @@ function FileChange({ file, onOpenFile }: { file: ChangedFile; onOpenFile?: (pat
       >
         {/* Cut at its beginning: the name at its end tells files apart. */}
         <span dir="rtl" className="truncate font-mono text-code">
-          <bdi>{path}</bdi>
+          <bdi>{showHiddenCharacters(path)}</bdi>
         </span>
         <ChangeCounts additions={additions} deletions={deletions} />
       </button>

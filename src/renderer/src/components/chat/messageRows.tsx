@@ -195,7 +195,7 @@ export function ReplyFileRow({
   const content = (
     <>
       <Icon icon={FileText} size="sm" className="text-subtle" />
-      <span className="truncate font-mono text-code">{label}</span>
+      <span className="truncate font-mono text-code">{showHiddenCharacters(label)}</span>
     </>
   )
   const look = 'flex min-h-control max-w-full items-center gap-2 text-muted'

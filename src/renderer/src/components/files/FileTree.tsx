@@ -5,6 +5,7 @@ import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { cn, Icon, InlineError, ListRow, useRovingRows } from '../ui/index.ts'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { ChangeMark } from './ChangeMark.tsx'
 import { documentOf } from './fileDocuments.ts'
 import { fileTreeOf, listTreeRows, openWayTo, readFolder, toggleFolder, type TreeRow } from './fileTree.ts'
@@ -109,7 +110,7 @@ function FileRow({ row: { key, name, depth, isOpen }, mark, isActive, isTabStop,
           />
         )}
         <span className="min-w-0 flex-1 truncate" title={name}>
-          {name}
+          {showHiddenCharacters(name)}
         </span>
         <ChangeMark kind={mark} />
       </ListRow>
