@@ -7,6 +7,7 @@ import type { ProviderRetry } from '../sessions/index.ts'
 import { cn, Icon } from '../ui/index.ts'
 import { DisclosureButton, useDisclosure } from '../ui/Collapsible.tsx'
 import { describeOpening } from '../sessions/describeOpening.ts'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { CopyTextButton, Markdown } from '../ui/Markdown.tsx'
 import type { AssistantEvent, ReasoningEvent, TurnCutEvent, TurnStampFacts, UserEvent } from './chatEvent.ts'
 
