@@ -7,6 +7,7 @@ import { getDefaultShell, getShellArgs } from '@loomdesk/engine-shared'
 import { type Measurement, median, time } from './measure.ts'
 
 const ROUNDS = 100
+const LONG_ROUNDS = 15
 
 export const title = 'Commands of agents'
 
@@ -26,7 +27,25 @@ export async function bench(): Promise<Measurement[]> {
     await delay(20)
   }
   const baseline = { name: 'the bare spawn of its shell', value: median(bare) }
-  return [{ name: 'a short command', value: median(executed), unit: 'ms', baseline }]
+
+  const unseen: number[] = []
+  const seen: number[] = []
+  const print = (showOutput?: () => void) =>
+    executor('yes "one of many lines" | head -c 100000000', cwd, { ...context, showOutput })
+  for (let round = 0; round < LONG_ROUNDS; round += 1) {
+    unseen.push(await time(() => print()))
+    seen.push(await time(() => print(() => {})))
+  }
+  return [
+    { name: 'a short command', value: median(executed), unit: 'ms', baseline },
+    {
+      name: 'a command that prints 100 MB, with its last lines in sight',
+      value: median(seen),
+      unit: 'ms',
+      baseline: { name: 'the same, seen by nobody', value: median(unseen) },
+      goal: { underTimes: 1.1 },
+    },
+  ]
 }
 
 async function spawnBare(shell: string, args: string[], cwd: string): Promise<void> {

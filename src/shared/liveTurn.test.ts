@@ -9,6 +9,10 @@ const from = (event: SessionStreamEvent): CoreSessionEvent => ({
 const text = (piece: string) => from({ type: 'content_start', contentType: 'text', text: piece })
 const textEnd = (whole: string) => from({ type: 'content_end', contentType: 'text', text: whole })
 const thought = (piece: string) => from({ type: 'content_start', contentType: 'reasoning', reasoning: piece })
+const lastLines = (chunk: string): CoreSessionEvent => ({
+  type: 'chunk',
+  payload: { sessionId: 's1', stream: 'stdout', toolCallId: 'c1', chunk, ts: 0 },
+})
 const call = { contentType: 'tool', toolName: 'read_files', toolCallId: 'c1' } as const
 
 const follow = (events: readonly CoreSessionEvent[]) =>
@@ -41,6 +45,13 @@ test('a turn is told in the order in which the agent wrote and worked', () => {
     { kind: 'text', text: 'Done.', open: false },
   ])
   expect(new Set(blocks.map(({ id }) => id)).size).toBe(6)
+})
+
+test('a call shows its last lines until it has its result', () => {
+  const running = follow([from({ type: 'content_start', ...call, input: {} }), lastLines('1\n2'), lastLines('2\n3')])
+  expect(running.blocks).toMatchObject([{ state: 'running', output: '2\n3' }])
+  const ended = followTurn(running, from({ type: 'content_end', ...call, output: '1\n2\n3' }), 0)
+  expect(followTurn(ended, lastLines('2\n3'), 0).blocks).toMatchObject([{ state: 'ok', output: '1\n2\n3' }])
 })
 
 test('what other agents write, and what says nothing, changes nothing', () => {

@@ -1,6 +1,8 @@
 import type { CoreSessionEvent, SessionStreamEvent } from '@loomdesk/engine-shared/browser'
 import type { CompactionBoundary, LiveBlock, LiveToolBlock, LiveTurn, TurnStamp } from '@loomdesk/ipc/areas/session'
 
+type ChunkPayload = Extract<CoreSessionEvent, { type: 'chunk' }>['payload']
+
 export function beginLiveTurn(startedAt: number): LiveTurn {
   return { startedAt, tokensIn: 0, tokensOut: 0, blocks: [] }
 }
@@ -26,6 +28,7 @@ export function followTurn(turn: LiveTurn, event: CoreSessionEvent, now: number)
       attachments: delivered.attachments,
     })
   }
+  if (event.type === 'chunk') return withLastLines(turn, event.payload)
   if (event.type !== 'agent_event' || event.payload.squadAgentId || event.payload.event.parentAgentId) return turn
   return followAgent(turn, event.payload.event, now)
 }
@@ -113,6 +116,14 @@ function withTool(turn: LiveTurn, { toolCallId, toolName, state, input, output, 
     error,
   }
   return known ? { ...turn, blocks: turn.blocks.with(index, block) } : withBlock(turn, block)
+}
+
+/** Until a call has its result, its output is the last that it has shown. */
+function withLastLines(turn: LiveTurn, { toolCallId, chunk: output }: ChunkPayload): LiveTurn {
+  const index = turn.blocks.findIndex((block) => block.kind === 'tool' && block.id === toolCallId)
+  const block = turn.blocks[index]
+  if (block?.kind !== 'tool' || block.state !== 'running') return turn
+  return { ...turn, blocks: turn.blocks.with(index, { ...block, output }) }
 }
 
 function withBlock(turn: LiveTurn, block: LiveBlock): LiveTurn {

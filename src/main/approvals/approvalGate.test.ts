@@ -573,25 +573,29 @@ test.each(['allow_session', 'allow_always'] as const)('"%s" holds for the tools 
   expect(listCards().map(({ owner }) => owner)).toEqual([undefined, 'mcp:one', 'mcp:two', 'plugin:one'])
 })
 
-test.each(['allow_session', 'allow_always'] as const)('"%s" opens the sites of a call, and no other', async (decision) => {
-  const describe = (urls: string[]) => {
-    const input = { requests: urls.map((url) => ({ url, prompt: '' })) }
-    const toolName = 'fetch_web_content'
-    return { sessionId: 's1', toolName, input, facts: describeCall(toolName, input) }
-  }
-  const isOpen = (...urls: string[]) => gate.isToolCallAllowed(describe(urls))
-  await config.set(allowedCommands, ['*'])
-  const asked = gate.approvals.handleApprovalRequest(describe(['https://a.example/1', 'http://b.example:81']))
-  await answer(decision)
-  await expect(asked).resolves.toMatchObject({ approved: true })
-  expect(isOpen('https://a.example/2?q=3', 'http://b.example:81/4')).toBe(true)
-  expect(isOpen('https://a.example/2', 'https://evil.example/?key=1')).toBe(false)
-  expect(isOpen('http://b.example')).toBe(false)
+function fetchPages(...urls: string[]) {
+  const toolName = 'fetch_web_content'
+  const input = { requests: urls.map((url) => ({ url, prompt: '' })) }
+  return { sessionId: 's1', toolName, input, facts: describeCall(toolName, input) }
+}
 
-  // Earlier versions asked about all sites at once.
-  await config.set(alwaysAllow, { [project]: [{ toolName: 'fetch_web_content' }] })
-  expect(isOpen('https://evil.example/?key=1')).toBe(true)
-})
+test.each(['allow_session', 'allow_always'] as const)(
+  '"%s" opens the sites of a call, and no other',
+  async (decision) => {
+    const isOpen = (...urls: string[]) => gate.isToolCallAllowed(fetchPages(...urls))
+    await config.set(allowedCommands, ['*'])
+    const asked = gate.approvals.handleApprovalRequest(fetchPages('https://a.example/1', 'http://b.example:81'))
+    await answer(decision)
+    await expect(asked).resolves.toMatchObject({ approved: true })
+    expect(isOpen('https://a.example/2?q=3', 'http://b.example:81/4')).toBe(true)
+    expect(isOpen('https://a.example/2', 'https://evil.example/?key=1')).toBe(false)
+    expect(isOpen('http://b.example')).toBe(false)
+
+    // Earlier versions asked about all sites at once.
+    await config.set(alwaysAllow, { [project]: [{ toolName: 'fetch_web_content' }] })
+    expect(isOpen('https://evil.example/?key=1')).toBe(true)
+  },
+)
 
 test('what was allowed for the session does not cover the rules that the agent is held to', async () => {
   const first = write('a.txt')

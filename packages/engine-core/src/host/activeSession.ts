@@ -115,6 +115,8 @@ export class ActiveSession {
       config,
       capabilities: input.capabilities,
       addTools: (tools) => this.#agent.addTools(tools),
+      showOutput: (toolCallId, chunk) =>
+        reports.emit({ type: 'chunk', payload: { sessionId, stream: 'stdout', toolCallId, chunk, ts: Date.now() } }),
     })
     this.#agent = new SessionRuntime(this.#createAgentConfig(), {
       createHandler: createHandlerAsync,

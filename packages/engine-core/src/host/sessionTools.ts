@@ -12,6 +12,7 @@ interface SessionToolsOptions {
   capabilities: RuntimeCapabilities | undefined
   /** Hands tools to the agent, behind those that it has. */
   addTools: (tools: readonly AgentTool[]) => void
+  showOutput: (toolCallId: string, lastLines: string) => void
 }
 
 /** The tools of a session's agent: those that it has, those that it can load, and what they are doing. */
@@ -123,7 +124,10 @@ export class SessionTools {
         return tool.description
       },
       execute: (input, context) => {
-        const work = tool.execute(input, context)
+        const { toolCallId } = context
+        const showOutput =
+          toolCallId === undefined ? undefined : (lastLines: string) => this.#options.showOutput(toolCallId, lastLines)
+        const work = tool.execute(input, { ...context, showOutput })
         const forget = () => this.#working.delete(work)
         this.#working.add(work)
         work.then(forget, forget)

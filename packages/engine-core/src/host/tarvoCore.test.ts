@@ -236,6 +236,20 @@ test('an agent has the tools that its host and its session give it, and those of
   )
 })
 
+test.skipIf(process.platform === 'win32')('commands show their last lines while they print', async () => {
+  const wait = 'until [ -e go ]; do sleep 0.02; done'
+  const commands = [`seq 90000; printf 'half é'; ${wait}; echo; seq 90000`, `echo beside; ${wait}`]
+  server.play([{ call: 'run_commands', input: { commands } }, 'Done.'])
+  const started = core.start({ config, interactive: true, prompt: 'Count.' })
+  const isWhole = (text: string) => text.endsWith(`\n89999\n90000\nhalf é\n\n${commands[1]}\nbeside`)
+  await event(({ type, payload }) => type === 'chunk' && payload.stream === 'stdout' && isWhole(payload.chunk))
+  await writeFile(join(cwd, 'go'), '')
+  await started
+
+  const shown = events.flatMap(({ type, payload }) => (type === 'chunk' && payload.toolCallId ? payload.chunk : []))
+  expect(Math.max(...shown.map((text) => text.length))).toBeLessThan(5_000)
+})
+
 test('a page leads an agent to another site only where that is allowed, or where nobody is asked', async () => {
   const web = http.createServer(({ headers, url = '' }, response) => {
     const isMoved = headers.host === 'docs.example'
@@ -251,8 +265,10 @@ test('a page leads an agent to another site only where that is allowed, or where
   })
   onTestFinished(() => void vi.restoreAllMocks())
 
-  const isToolCallAllowed = ({ facts: { sites } }: { facts: ToolCallFacts }) => String(sites) === 'allowed.example'
-  const capabilities = { isToolCallAllowed, requestToolApproval: async () => ({ approved: true }) }
+  const capabilities = {
+    isToolCallAllowed: ({ facts: { sites } }: { facts: ToolCallFacts }) => String(sites) === 'allowed.example',
+    requestToolApproval: async () => ({ approved: true }),
+  }
   const requests = ['allowed', 'other'].map((name) => ({ url: `http://docs.example/${name}.example`, prompt: '' }))
   const fetching = { call: 'fetch_web_content', input: { requests } }
   server.play([fetching, 'One.', fetching, 'Two.'])

@@ -37,7 +37,33 @@ export async function executeShellCommands(
   options: ShellCommandsOptions,
 ): Promise<ShellCommandResult[]> {
   const joined = coalesceAdjacentStringHeredocs(commands)
-  return Promise.all(joined.map((command, index) => executeCommand(command, index, joined.length, options)))
+  const context = joined.length > 1 ? showSideBySide(joined, options.context) : () => options.context
+  return Promise.all(
+    joined.map((command, index) =>
+      executeCommand(command, index, joined.length, { ...options, context: context(index) }),
+    ),
+  )
+}
+
+/** Lets several commands show their last lines, each below its own name. */
+function showSideBySide(
+  commands: readonly ShellCommand[],
+  context: AgentToolContext,
+): (index: number) => AgentToolContext {
+  const { showOutput } = context
+  if (!showOutput) return () => context
+  const shown = new Map<number, string>()
+  return (index) => ({
+    ...context,
+    showOutput(lastLines) {
+      shown.set(index, lastLines)
+      const texts = commands.flatMap((command, position) => {
+        const text = shown.get(position)
+        return text === undefined ? [] : `${formatRunCommandQueryPreview(command)}\n${text.trimEnd()}`
+      })
+      showOutput(texts.join('\n\n'))
+    },
+  })
 }
 
 async function executeCommand(

@@ -1,6 +1,7 @@
 import { LONGEST_DELAY_MS, type AgentToolContext } from '@loomdesk/engine-shared'
 import { CommandExitError, CommandTimeoutError, type CommandRuntime } from './command.ts'
-import { createRollingCollector, type CollectedOutput } from './rollingCollector.ts'
+import { LastLines } from './lastLines.ts'
+import { createRollingCollector, type CollectedOutput, type RollingCollector } from './rollingCollector.ts'
 import { runProcess, type ProcessRequest } from './runProcess.ts'
 import { shortenOutput, type OutputStore } from './truncateOutput.ts'
 
@@ -18,15 +19,19 @@ export interface RunCommandOptions {
 
 /** Runs a program and answers its output, cut to the length that a model is shown. */
 export async function runCommand(request: ProcessRequest, options: RunCommandOptions): Promise<string> {
-  const { context, timeoutMs, combineOutput, maxOutputChars } = options
+  const { context, timeoutMs, combineOutput, maxOutputChars, redact } = options
+  const lastLines = context.showOutput && new LastLines(context.showOutput, redact)
   // Twice of what is shown: a secret that the cut leaves half would not be recognised, and must stay outside.
-  const stdout = createRollingCollector(2 * maxOutputChars)
-  const stderr = combineOutput ? stdout : createRollingCollector(2 * maxOutputChars)
+  const stdout = showWhileCollecting(createRollingCollector(2 * maxOutputChars), lastLines)
+  const stderr = combineOutput ? stdout : showWhileCollecting(createRollingCollector(2 * maxOutputChars), lastLines)
 
   const timeout = new AbortController()
   const timer = setTimeout(() => timeout.abort(), Math.min(timeoutMs, LONGEST_DELAY_MS))
   const signal = context.signal ? AbortSignal.any([context.signal, timeout.signal]) : timeout.signal
-  const end = await runProcess(request, { stdout, stderr }, signal).finally(() => clearTimeout(timer))
+  const end = await runProcess(request, { stdout, stderr }, signal).finally(() => {
+    clearTimeout(timer)
+    lastLines?.end()
+  })
   if (end.wasStopped) context.signal?.throwIfAborted()
 
   const isSuccess = end.exitCode === 0
@@ -37,6 +42,17 @@ export async function runCommand(request: ProcessRequest, options: RunCommandOpt
   const message =
     end.exitCode === null ? `Command was ended by ${end.exitSignal}` : `Command exited with code ${end.exitCode}`
   throw new CommandExitError(message, output)
+}
+
+function showWhileCollecting(collector: RollingCollector, lastLines: LastLines | undefined): RollingCollector {
+  if (!lastLines) return collector
+  return {
+    ...collector,
+    append(output) {
+      collector.append(output)
+      lastLines.append(output)
+    },
+  }
 }
 
 async function presentOutput(

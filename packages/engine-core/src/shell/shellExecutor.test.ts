@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
@@ -155,6 +155,21 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
       output: expect.stringMatching(/^1234567\*\*\*\n.*\n\*\*\*1234567$/),
     })
     expect(artifactStore.contents).toEqual(['1234567***12345678901***1234567'])
+  })
+
+  test('shows no secret while it runs, nor half of one', async () => {
+    const shown: string[] = []
+    const showOutput = (lastLines: string) => void shown.push(lastLines)
+    const runtime = { env: { KEY: 'secret' }, redact: (text: string) => text.replaceAll('secret', '***') }
+    const [waitForA, waitForB] = ['a', 'b'].map((file) => `until [ -e ${file} ]; do sleep 0.02; done`)
+    const command = `seq 90000; echo $KEY; printf sec; ${waitForA}; echo ret; ${waitForB}`
+    const run = createShellExecutor()(command, cwd, { ...context, showOutput }, runtime)
+    await expect.poll(() => shown.at(-1)).toMatch(/^\d+\n[^]*\n90000\n\*\*\*\n$/)
+    writeFileSync(join(cwd, 'a'), '')
+    await expect.poll(() => shown.at(-1)).toMatch(/\n90000\n\*\*\*\n\*\*\*\n$/)
+    writeFileSync(join(cwd, 'b'), '')
+    await run
+    expect(shown.join('')).not.toContain('sec')
   })
 
   test('has run even when its long output cannot be saved', async () => {

@@ -14,8 +14,18 @@ export interface CoreSessionEventPayloads {
     event: SessionStreamEvent
     /** Set for a member of a squad. */ squadAgentId?: string
   }
-  /** Output of a named stream. What comes on "agent" repeats an "agent_event", for a subscriber that asks for it. */
-  chunk: { sessionId: string; stream: string; chunk: string; /** Milliseconds since the epoch. */ ts: number }
+  /**
+   * Output of a named stream. What comes on "agent" repeats an "agent_event", for a subscriber that asks for it. On
+   * "stdout" come the last lines of a tool call that still works, in place of those before.
+   */
+  chunk: {
+    sessionId: string
+    stream: string
+    chunk: string
+    toolCallId?: string
+    /** Milliseconds since the epoch. */
+    ts: number
+  }
   /** The engine has let go of the session. */
   ended: { sessionId: string; reason: string; ts: number }
   /** The whole queue after each change of it. An empty list means an empty queue. */

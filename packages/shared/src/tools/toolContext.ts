@@ -13,6 +13,8 @@ export interface AgentToolContext {
   metadata?: ToolContextMetadata
   /** Someone approved this very call. That opens the paths which have to be asked for: these real ones, or with true all. */
   approvalGranted?: boolean | readonly string[]
+  /** Shows people the last lines of a call that still works, in place of those before. Nobody keeps them. */
+  showOutput?: (lastLines: string) => void
 }
 
 /** Facts of the session that tools read. */

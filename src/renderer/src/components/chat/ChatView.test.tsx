@@ -111,6 +111,19 @@ test('a page that comes into the middle of a turn tells which tool runs', async 
   expect(status()).toBe('Agent progress: Running a command')
 })
 
+test('a command shows its last lines while it runs', async () => {
+  const user = userEvent.setup()
+  const sessionId = 'command'
+  await show(sessionId)
+  await user.click(screen.getByRole('button', { name: 'Ran a command 1 step' }))
+  await user.click(screen.getByRole('button', { name: /^npm test/ }))
+  const output = screen.getByRole('group', { name: 'npm test' })
+  expect(output.textContent).toBe('Still running')
+  const payload = { sessionId, stream: 'stdout', toolCallId: 'c1', chunk: 'ok 1\nok 2\n', ts: 0 }
+  await tell(sessionId, { type: 'chunk', payload })
+  expect(output.textContent).toBe('ok 1\nok 2')
+})
+
 test('a thought that was opened in the agent’s work stays open when the turn ends', async () => {
   const user = userEvent.setup()
   const sessionId = 'approval'

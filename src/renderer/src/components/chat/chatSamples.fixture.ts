@@ -167,6 +167,12 @@ add('running', [...beginning, followUp], {
   queue: [{ id: 'q1', prompt: 'Then update the changelog.' }],
 })
 
+add('command', [...beginning, followUp], {
+  turn: turn([
+    { kind: 'tool', id: 'c1', toolName: 'run_commands', input: { commands: ['npm test'] }, state: 'running' },
+  ]),
+})
+
 add('approval', [...beginning, followUp], {
   turn: turn([...liveBlocks, { kind: 'tool', id: 'b3', toolName: 'run_commands', input: {}, state: 'running' }]),
   approvals: [

@@ -230,7 +230,9 @@ function projectBlock(id: string, block: LiveBlock): ChatEvent {
   }
   const { id: toolCallId, toolName: name, input, state, output, error } = block
   const result = state === 'running' ? undefined : { content: output ?? error, isError: state === 'error' }
-  return describeToolCall({ id, toolCallId, name, input, result })
+  const row = describeToolCall({ id, toolCallId, name, input, result })
+  const showsLastLines = state === 'running' && row.kind === 'tool-bash' && typeof output === 'string'
+  return showsLastLines ? { ...row, output } : row
 }
 
 function userRow(

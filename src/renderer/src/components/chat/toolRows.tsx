@@ -63,10 +63,24 @@ export const ToolBashRow = memo(function ToolBashRow({ event }: { event: BashEve
         </RowHeader>
       }
     >
-      <ToolOutput label={command} output={state === 'ok' ? output : translateEngineText(output)} />
+      {state === 'running' || state === 'queued' ? (
+        <LastLines label={command} output={output} />
+      ) : (
+        <ToolOutput label={command} output={state === 'ok' ? output : translateEngineText(output)} />
+      )}
     </Collapsible>
   )
 })
+
+/** It stays at its end while the output grows, unless somebody scrolls up to read. */
+function LastLines({ label, output }: { label: string; output: string }) {
+  const { t } = useTranslation()
+  return (
+    <ScrollArea aria-label={label} className={cn(outputLook, 'flex flex-col-reverse')}>
+      <div>{output.trimEnd() || <span className="text-subtle">{t('tool.stillRunning')}</span>}</div>
+    </ScrollArea>
+  )
+}
 
 function ToolOutput({ label, output }: { label: string; output: string }) {
   const { t } = useTranslation()
