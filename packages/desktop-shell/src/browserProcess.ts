@@ -1,5 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { once } from 'node:events'
+import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { DevTools } from './devTools.ts'
@@ -117,6 +118,16 @@ export class BrowserProcess {
   close(targetId: string): void {
     // It may be gone already.
     this.devTools.send('Target.closeTarget', { targetId }).catch(() => {})
+  }
+
+  /** Calls back with what the browser says of a process of its own that has died. It goes on without it, or starts another. */
+  onPartDied(listener: (reason: string) => void): void {
+    const output = this.#child.stderr
+    if (!output) return
+    createInterface({ input: output }).on('line', (line) => {
+      const [reason] = /(GPU process exited unexpectedly|Network service crashed).*/.exec(line) ?? []
+      if (reason !== undefined) listener(reason)
+    })
   }
 
   /** Gives the browser time to save its files, then ends it by force. */

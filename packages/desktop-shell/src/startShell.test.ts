@@ -236,6 +236,13 @@ test('while the page is dead, a window of its own asks, and a reload brings the 
   expect(requests).toEqual([['first', true]])
 })
 
+test('the log tells of a process of the browser that has died, although the window goes on', async () => {
+  const browser = await tester.newBrowserCDPSession()
+  await browser.send('Browser.crashGpuProcess')
+  const reason = expect.stringContaining('GPU process exited unexpectedly')
+  await expect.poll(() => log.error).toHaveBeenCalledExactlyOnceWith({ reason }, 'A process of the browser has died')
+})
+
 test('the next start opens the window as it was, and un-maximising gives the earlier size', async () => {
   window.maximize()
   await expect.poll(() => window.isMaximized()).toBe(true)

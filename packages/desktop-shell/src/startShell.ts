@@ -106,6 +106,7 @@ class Shell implements DesktopShell {
     const browser = await starting
     // Nobody hears of the end before this, so nobody can have started the next one by then.
     void browser.ended.then(() => (this.#browser = undefined))
+    browser.onPartDied((reason) => this.#log.error({ reason }, 'A process of the browser has died'))
     return browser
   }
 }

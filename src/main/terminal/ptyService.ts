@@ -83,6 +83,7 @@ class Terminal {
   /** Until the host says another one, it has failed. */
   #exitCode = 1
   #isReleased = false
+  #isOver = false
   #pid: number | undefined
   #program = ''
   #closing: Promise<void> | undefined
@@ -178,8 +179,10 @@ class Terminal {
     this.#ended.resolve()
   }
 
-  /** Nothing more comes from the host. */
+  /** Nothing more comes from the host, which may say so several times. */
   #finish(error: Error): void {
+    if (this.#isOver) return
+    this.#isOver = true
     const { broadcast, sessionId, ptyId, onGone } = this.#needs
     this.#ready.reject(error)
     this.#started.reject(error)

@@ -110,7 +110,7 @@ test('a program waits until the page has drawn its output, and Ctrl+C reaches it
 })
 
 test('with its session end all programs of a terminal, also those that ignore that it closes', async () => {
-  const { open, run, read, call, sessionModule, registered } = openTerminals()
+  const { open, run, read, call, events, sessionModule, registered } = openTerminals()
   const [stubborn, busy, other] = [await open(), await open(), await open('two')]
   await run(stubborn, "trap '' HUP TERM; sleep 600 & echo pid=$!;", /pid=\d/)
   await run(busy, 'nohup sleep 600 > /dev/null 2>&1 & echo pid=$!;', /pid=\d/)
@@ -122,8 +122,10 @@ test('with its session end all programs of a terminal, also those that ignore th
   expect(await call('pty:listRunning', { sessionId: 'one' })).toEqual(['sh', 'sh'])
   expect(await call('pty:listRunning', { sessionId: 'two' })).toEqual([])
 
-  await sessionModule.close('one')
+  await Promise.all([sessionModule.close('one'), sessionModule.close('one')])
   expect([...started, ...shells].map(processExists)).toEqual([false, false, false, false])
+  const listEnded = () => events.flatMap(({ kind, payload }) => (kind === 'pty-exit' ? [payload.ptyId] : []))
+  await expect.poll(() => listEnded().toSorted()).toEqual([stubborn, busy].toSorted())
   await run(other, 'echo $((40 + 2))', /\n42/)
 })
 

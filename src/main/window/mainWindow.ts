@@ -8,7 +8,7 @@ import { decideNavigation } from './windowNavigation.ts'
 import { loadWindowState, persistWindowState } from './windowState.ts'
 
 export interface MainWindowNeeds extends Pick<WindowOptions, 'page' | 'bridgeScript' | 'onRequest'> {
-  shell: Pick<DesktopShell, 'appDataDir' | 'packaged' | 'resourcesDir' | 'displays' | 'openWindow'>
+  shell: Pick<DesktopShell, 'appDataDir' | 'packaged' | 'resourcesDir' | 'displays' | 'openWindow' | 'version'>
   config: Pick<ConfigStore, 'get' | 'onChange'>
   log: Pick<Logger, 'warn' | 'error'>
   /** The folder of the project's sources. */
@@ -101,8 +101,13 @@ async function openWindow(needs: MainWindowNeeds): Promise<ShellWindow> {
     confirmHungReload: () => ask('unresponsive'),
     isQuitting,
     report(value) {
-      if (value instanceof Error) log.error({ err: value }, "The main window's page could not be brought back")
-      else log.error({ details: value }, "The main window's page has crashed")
+      const { platform, arch } = process
+      const application = { appVersion: shell.version, platform, arch }
+      if (value instanceof Error) {
+        log.error({ err: value, ...application }, "The main window's page could not be brought back")
+      } else {
+        log.error({ details: value, ...application }, "The main window's page has crashed")
+      }
     },
   })
   return window

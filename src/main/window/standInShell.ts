@@ -10,9 +10,13 @@ import type {
 } from '@loomdesk/desktop-shell'
 
 /** A desktop without a screen, for tests. They play the person and the system: move windows, crash pages, answer. */
-export class StandInShell implements Pick<DesktopShell, 'appDataDir' | 'packaged' | 'resourcesDir' | 'displays'> {
+export class StandInShell implements Pick<
+  DesktopShell,
+  'appDataDir' | 'packaged' | 'resourcesDir' | 'displays' | 'version'
+> {
   readonly appDataDir: string
   readonly packaged = false
+  readonly version = '1.2.3'
   readonly resourcesDir = ''
   screens: Rectangle[] = [{ x: 0, y: 0, width: 1920, height: 1080 }]
   readonly opened: { options: WindowOptions; window: StandInWindow }[] = []

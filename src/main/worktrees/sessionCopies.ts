@@ -193,14 +193,19 @@ export class SessionCopies {
     )
   }
 
-  async #discardAfter(error: unknown, { projectPath, branch }: { projectPath: string; branch: string }): Promise<void> {
+  async #discardAfter(
+    failure: unknown,
+    { projectPath, branch }: { projectPath: string; branch: string },
+  ): Promise<void> {
+    let reason: string
     try {
       await this.#needs.manager.discard(projectPath, branch)
-    } catch (removalError) {
-      const reason = formatError(removalError)
-      const message = `Session creation failed and its new worktree could not be removed: ${reason}`
-      throw new Error(message, { cause: removalError })
+      return
+    } catch (error) {
+      reason = formatError(error)
     }
+    const message = `Session creation failed and its new worktree could not be removed: ${reason}`
+    throw new Error(message, { cause: failure })
   }
 }
 
