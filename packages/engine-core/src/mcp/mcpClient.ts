@@ -110,6 +110,13 @@ async function connect(transport: Connection['transport'], signal: AbortSignal):
   return { client, transport }
 }
 
+/** Many servers answer 400 for a session that they do not know, as for input that they refuse. */
+function isSessionLost(error: unknown, { sessionId }: Transport): boolean {
+  if (!isRecord(error) || !isRecord(error.data)) return false
+  const { status, text } = error.data
+  return status === 404 || (status === 400 && sessionId !== undefined && /session/i.test(String(text)))
+}
+
 class ProtocolClient implements McpClient {
   readonly #open: (signal: AbortSignal) => Promise<Connection>
   readonly #ending = new AbortController()
@@ -174,7 +181,7 @@ class ProtocolClient implements McpClient {
       return await client.request({ method, params }, answerSchema, { signal, timeout: MCP_REQUEST_TIMEOUT_MS })
     } catch (error) {
       // The server has started anew and knows this connection no longer. The next request opens another.
-      if (isRecord(error) && isRecord(error.data) && error.data.status === 404) await client.close()
+      if (isSessionLost(error, transport)) await client.close()
       const hasEnded = hasErrorCode(error, 'CONNECTION_CLOSED', 'NOT_CONNECTED')
       throw (hasEnded && transport.failure) || error
     }

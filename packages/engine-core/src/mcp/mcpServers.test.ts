@@ -1,5 +1,9 @@
+import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { json } from 'node:stream/consumers'
 import { fileURLToPath } from 'node:url'
 import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
@@ -11,15 +15,20 @@ import { createMcpTools } from './mcpTools.ts'
 import { toMcpToolName } from './mcpToolName.ts'
 import { parseMcpSettings, updateMcpSettingsFile } from './settingsFile.ts'
 import { StdioMessageReader } from './stdioMessages.ts'
+import type { UrlServer } from './urlTransport.ts'
 
 const program = fileURLToPath(import.meta.resolve('../../../../test/support/mcpServer.ts'))
 
-function openManager(quirk = '', metadata?: Record<string, unknown>) {
+/** Either a program of our own with a quirk, or what listens at an address. */
+function openManager(server: string | UrlServer = '', metadata?: Record<string, unknown>) {
   const log = join(useFolder(), 'calls')
   const secretStore = { get: () => null, set: async () => {}, delete: async () => {} }
   const manager = new McpManager({ createClient: createMcpClientFactory(() => ({ settingsPath: log, secretStore })) })
   onTestFinished(() => manager.dispose())
-  const transport = { type: 'stdio' as const, command: process.execPath, args: [program, log, quirk] }
+  const transport =
+    typeof server === 'string'
+      ? { type: 'stdio' as const, command: process.execPath, args: [program, log, server] }
+      : server
   manager.configure([{ name: 'files', transport, metadata }])
   return {
     manager,
@@ -38,6 +47,38 @@ test('a call gets its own answer, and a server that has crashed is started again
     'MCP process exited for "files" (code=3, signal=null). stderr: Out of cheese',
   )
   await expect(call('echo')).resolves.toEqual(hello)
+})
+
+test('a server at an address is reached again once it has started anew, and keeps its session after a refused call', async () => {
+  let sessions = 0
+  let known = ''
+  const server = http.createServer(async (request, response) => {
+    if (request.method !== 'POST') return response.writeHead(405).end()
+    const { id, method, params } = (await json(request)) as { id?: number; method: string; params: { name: string } }
+    const refuse = (message: string) =>
+      response.writeHead(400).end(JSON.stringify({ jsonrpc: '2.0', error: { code: -32000, message }, id: null }))
+    if (method === 'initialize') known = `session-${++sessions}`
+    else if (request.headers['mcp-session-id'] !== known) return refuse('Bad Request: No valid session ID provided')
+    if (id === undefined) return response.writeHead(202).end()
+    if (params.name === 'refuse') return refuse('Bad Request: no text')
+    const serverInfo = { name: 'web', version: '1' }
+    const result =
+      method === 'initialize'
+        ? { protocolVersion: '2025-06-18', capabilities: { tools: {} }, serverInfo }
+        : { content: [{ type: 'text', text: known }] }
+    response.setHeader('content-type', 'application/json').setHeader('mcp-session-id', known)
+    return response.end(JSON.stringify({ jsonrpc: '2.0', id, result }))
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void server.close())
+  const { port } = server.address() as AddressInfo
+  const { call } = openManager({ type: 'http', url: `http://127.0.0.1:${port}/mcp` })
+  await expect(call('echo')).resolves.toMatchObject([{ text: 'session-1' }])
+  await expect(call('refuse')).rejects.toThrow('no text')
+  await expect(call('echo')).resolves.toMatchObject([{ text: 'session-1' }])
+  known = 'none'
+  await expect(call('echo')).rejects.toThrow('No valid session ID')
+  await expect(call('echo')).resolves.toMatchObject([{ text: 'session-2' }])
 })
 
 test('a server that frames its messages is understood', async () => {
