@@ -73,17 +73,18 @@ export async function boundMcpOutput(
   const content = store.redact(whole)
   const images = blocks.filter(({ type }) => type === 'image')
   if (content.length <= LONGEST_OUTPUT) return [text(content), ...images]
+  const end = findSliceEnd(content, 0, LONGEST_OUTPUT)
   const keep = async () => {
     const owner = { sessionId, ownerId: OUTPUT_OWNER, toolCallId }
     const { artifactId } = await store.write({ ...owner, content, mimeType: 'text/plain' })
-    return `Read on at offset ${LONGEST_OUTPUT} with ${READ_TOOL_NAME}, which tool_search loads: artifactId "${artifactId}".`
+    return `Read on at offset ${end} with ${READ_TOOL_NAME}, which tool_search loads: artifactId "${artifactId}".`
   }
   const whereabouts = await keep().catch((error: unknown) => {
     reportUnsavedOutput(metadata, error)
     return 'The rest could not be kept.'
   })
-  const start = content.slice(0, LONGEST_OUTPUT).toWellFormed()
-  return [text(`${start}\n[Cut after ${LONGEST_OUTPUT} of ${content.length} characters. ${whereabouts}]`), ...images]
+  const start = content.slice(0, end)
+  return [text(`${start}\n[Cut after ${end} of ${content.length} characters. ${whereabouts}]`), ...images]
 }
 
 const readSchema = z.strictObject({
@@ -116,15 +117,22 @@ export function createMcpOutputReadTool(store: Pick<ToolArtifactStore, 'open'>):
         stream.destroy()
       }
       const content = Buffer.concat(chunks).toString()
-      const slice = content.slice(offset, offset + maxChars)
-      const end = offset + slice.length
+      const end = findSliceEnd(content, offset, maxChars)
       return {
-        content: `[UNTRUSTED MCP OUTPUT] ${slice}`,
+        content: `[UNTRUSTED MCP OUTPUT] ${content.slice(offset, end)}`,
         totalChars: content.length,
         nextOffset: end < content.length ? end : null,
       }
     },
   })
+}
+
+/** An emoji counts as two characters. None is cut in half, and each slice has at least a whole one. */
+function findSliceEnd(content: string, offset: number, maxChars: number): number {
+  const end = offset + maxChars
+  const isWithinCharacter = (content.codePointAt(end - 1) ?? 0) > 0xffff
+  if (!isWithinCharacter) return end
+  return maxChars > 1 ? end - 1 : end + 1
 }
 
 function parseReadInput(input: unknown): z.infer<typeof readSchema> {
