@@ -43,6 +43,16 @@ test.each([
   expect(await call([callTool('fly')], { tools })).toMatchObject([{ output, isError: true }])
 })
 
+test('a call of a tool that the call before it has loaded is told to try again', async () => {
+  const load = createTestTool('load', async () => agent.addTools([createTestTool('fly')]))
+  const model = new ScriptedModel([callTool('load', {}, 'a'), callTool('fly', {}, 'b')], ['Fine.'])
+  const agent: AgentRuntime = new AgentRuntime({ model, tools: [load] })
+  const { messages } = await agent.run()
+  expect(messages.flatMap(({ content }) => content)).toContainEqual(
+    expect.objectContaining({ toolCallId: 'b', output: 'Tool "fly" is loaded now. Call it.' }),
+  )
+})
+
 test.each<[string, AgentRuntimeConfig['requestToolApproval'], unknown]>([
   ['nobody to ask', undefined, 'Tool "constructor" requires approval but no approval callback is configured'],
   ['a refusal', async () => ({ approved: false, reason: 'Not now.' }), 'Not now.'],

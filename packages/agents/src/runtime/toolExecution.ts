@@ -127,7 +127,16 @@ export class ToolExecution {
   ): Promise<PreparedToolCall> {
     const { toolName } = written
     const tool = implementation ?? this.#scope.agent.tools.get(toolName)
-    if (!tool) return { toolCall: written, refusal: this.getUnknownToolErrorMessage(toolName) }
+    if (!tool) {
+      const explain = () => this.getUnknownToolErrorMessage(toolName)
+      return {
+        toolCall: written,
+        // Read when the call's turn has come: one before it may have loaded the tool.
+        get refusal() {
+          return explain()
+        },
+      }
+    }
     // Before anybody looks at the call, so that what is approved is what runs.
     const toolCall = readInput(written, tool)
     const policy = this.#policyOf(toolName)
@@ -238,6 +247,7 @@ export class ToolExecution {
   }
 
   getUnknownToolErrorMessage(toolName: string): string {
+    if (this.#scope.agent.tools.has(toolName)) return `Tool "${toolName}" is loaded now. Call it.`
     if (this.#scope.agent.config.findWaitingTool?.(toolName)) {
       return `Tool "${toolName}" is not loaded yet. Load it with tool_search ({"name": "${toolName}", "load": true}), then call it again.`
     }
