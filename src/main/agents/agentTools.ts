@@ -45,10 +45,11 @@ export const SpawnInput = z.object({
 
 const TaskInput = z.object({ taskId: text })
 
-/** Whatever an agent does is asked about by itself, and takes as long as it takes. */
+/** An agent costs money and may change files, so plan mode allows none. Elsewhere each of its steps is asked about by itself. */
 export const delegationDeclaration: ToolDeclaration = {
   owner: 'application',
-  effects: [],
+  effects: ['write'],
+  targets: () => [],
   asks: 'itself',
   waitsForPerson: true,
   parallel: true,

@@ -3,6 +3,7 @@ import { basename, join } from 'node:path'
 import { runGit } from '@loomdesk/engine-core'
 import { processExists } from '@loomdesk/engine-shared/storage'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
+import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
@@ -278,6 +279,34 @@ test('what people write while agents work is read by the agent of the chat', asy
   await expect.poll(() => readTexts(sessionId)).toContain('I have read it.')
   const { taskId = '' } = (await invoke('task:list', { sessionId }))[0] ?? {}
   expect(JSON.stringify(await invoke('task:readMessages', { sessionId, taskId }))).not.toContain('and this')
+})
+
+test('plan mode starts no agent, and lets the one of the chat ask, search and plan', async () => {
+  const { create, invoke, server, events, readTexts, asked } = await openAgentWorld()
+  const profile = { name: 'Scribe', description: 'Writes.', scope: 'global', systemPrompt: 'You write.' } as const
+  await invoke('profile:save', { profile: { ...profile, models: [] } })
+  const task = { id: 'a', title: 'Write', status: 'pending', type: 'task' }
+  server.play({
+    go: [
+      [spawn('a'), { call: 'tool_search', input: { name: 'subagent_scribe', load: true } }],
+      [
+        { call: 'subagent_scribe', input: { task: 'write' } },
+        { call: 'plan_update', input: { operations: [task] } },
+        { call: 'ask_question', input: { question: 'Which?', options: ['a', 'b'] } },
+      ],
+      'Planned.',
+    ],
+  })
+  const sessionId = await create('plan')
+  await invoke('session:send', { sessionId, text: 'go' })
+  const findQuestion = () => events.find(({ kind }) => kind === 'question-asked')?.payload as AgentQuestion
+  await expect.poll(findQuestion).toMatchObject({ question: 'Which?' })
+  await invoke('question:resolve', { sessionId, questionId: findQuestion().questionId, answer: 'b' })
+  await expect.poll(() => readTexts(sessionId)).toEqual(['go', 'Planned.'])
+  expect(await invoke('task:list', { sessionId })).toEqual([])
+  expect(await invoke('session:planGet', { sessionId })).toMatchObject({ items: [{ title: 'Write' }] })
+  const refusals = JSON.stringify(asked().at(-1)?.body).match(/"\w+\\*" was not run/g)
+  expect(refusals).toHaveLength(2)
 })
 
 test('people see which agent wants to run a command', async () => {
