@@ -145,6 +145,7 @@ test('a rule that cannot be read is reported with its reason, and the others hol
       ' ',
       'Leer(/datos/**)',
       'PREGUNTAR  todo (/srv/a(1))',
+      '[permitir] Leer(/datos/**)',
       'Leer(relativo/**)',
       'Leer( )',
       'borrar Leer(/x)',
@@ -157,6 +158,7 @@ test('a rule that cannot be read is reported with its reason, and the others hol
   expect(rules).toEqual([
     { kind: 'read', pattern: '/datos/**', action: 'deny', origin: 'user' },
     { kind: 'Todo', pattern: '/srv/a(1)', action: 'ask', origin: 'user' },
+    { kind: 'read', pattern: '/datos/**', action: 'allow', origin: 'user' },
   ])
   expect(errors.map(({ message }) => message)).toEqual([
     'Un patrón de ruta debe ser absoluto: "relativo/**"',

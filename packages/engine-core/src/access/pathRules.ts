@@ -57,7 +57,7 @@ function parsePathRule(text: string, origin: ScopeOrigin, defaultAction: AccessA
 
 const readRuleText = rememberReading((text): Pick<PathRule, 'kind' | 'pattern'> & { action?: AccessAction } => {
   const rule = text.trim()
-  const [, actionWord, kindWord, pattern] = /^(?:(\w+)\s+)?(\w+)\s*\((.+)\)$/.exec(rule) ?? []
+  const [, actionWord, kindWord, pattern] = /^(?:\[?(\w+)\]?\s+)?(\w+)\s*\((.+)\)$/.exec(rule) ?? []
   if (kindWord === undefined || pattern === undefined) {
     throw new Error(`Regla de ruta no reconocida: "${rule}". Forma esperada: [denegar] Leer(/ruta/**)`)
   }
