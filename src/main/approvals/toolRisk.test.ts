@@ -7,6 +7,7 @@ test.each([
   ['editor', { path: 'a.ts' }, undefined, 'filesystem', 'write', 'filesystem_write'],
   ['loom_config', { action: 'inspect' }, undefined, 'other', 'read', 'known_read_only'],
   ['loom_config', { action: 'set' }, undefined, 'other', 'write', 'filesystem_write'],
+  ['exit_plan_mode', {}, undefined, 'other', 'write', 'filesystem_write'],
   ['run_commands', {}, 'npm test', 'command', 'execute', 'shell_command'],
   [
     'run_commands',

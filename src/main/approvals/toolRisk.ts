@@ -16,7 +16,9 @@ function classifyToolRisk(facts: ToolCallFacts): ToolRisk {
     const isExtension = owner !== 'application' && owner !== 'unknown'
     return { category: isExtension ? 'external' : 'unknown', reasonCode: 'unknown_tool', conservative: true }
   }
-  if (onlyDoes(facts, 'read')) return { category: 'read', reasonCode: 'known_read_only', conservative: false }
+  // A tool without effects talks to the person or changes the session: it does not read either.
+  if (effects.length > 0 && onlyDoes(facts, 'read'))
+    return { category: 'read', reasonCode: 'known_read_only', conservative: false }
   if (effects.includes('run')) {
     const command = commands[0]?.command
     return command !== undefined && webAddress.test(command) && !commandIsLoopback(command)
