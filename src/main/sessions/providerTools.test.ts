@@ -34,6 +34,7 @@ test('a program with an agent of its own finds and calls the tools of a session,
   const names = tools.map(({ name }) => name)
   expect(Object.keys(bridge)).toStrictEqual([...names, 'internal_tool_search', 'internal_tool_call'])
   expect(bridge.board_read?.inputSchema).toMatchObject({ type: 'object', required: ['title'] })
+  expect(bridge.internal_tool_call?.inputSchema).not.toHaveProperty('$schema')
   const found = await bridge.internal_tool_search?.execute({ name: 'board_read', load: true })
   expect(JSON.parse(found ?? '')).toMatchObject({
     executionTool: 'internal_tool_call',

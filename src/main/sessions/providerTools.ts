@@ -1,4 +1,4 @@
-import { type AgentTool, isAiSdkContentBlockArray, isRecord } from '@loomdesk/engine-shared'
+import { type AgentTool, isAiSdkContentBlockArray, isRecord, normalizeToolInputSchema } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import type { SessionServices } from './sessionServices.ts'
 import type { SubjectTools } from './subjectTools.ts'
@@ -41,7 +41,7 @@ export class ProviderTools {
       },
       internal_tool_call: {
         description: 'Runs a tool that internal_tool_search has found.',
-        inputSchema: z.toJSONSchema(callInput),
+        inputSchema: normalizeToolInputSchema(z.toJSONSchema(callInput)),
         async execute(given) {
           const { name, input } = callInput.parse(given)
           return toText(await call(name, input))
