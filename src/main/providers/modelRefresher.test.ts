@@ -49,6 +49,35 @@ const DISCOVERIES: {
     },
   },
   {
+    type: 'openai-compatible',
+    base: '/router',
+    answers: {
+      '/router/models': {
+        data: [
+          {
+            id: 'free',
+            reasoning: { mandatory: false, supported_efforts: ['high', 'medium', 'low'], default_effort: 'medium' },
+          },
+          { id: 'bound', reasoning: { mandatory: true, supports_max_tokens: true, supported_efforts: ['max', 'low'] } },
+          { id: 'silent', reasoning: { supported_efforts: ['low', 'none'] } },
+        ],
+      },
+    },
+    expected: {
+      reportedModelReasoning: {
+        free: { effortLevels: ['low', 'medium', 'high'], canDisableThinking: true },
+        bound: { effortLevels: ['low', 'max'], canDisableThinking: false },
+        silent: { effortLevels: ['low'], canDisableThinking: true },
+      },
+    },
+  },
+  {
+    type: 'openai-compatible',
+    base: '/list',
+    answers: { '/list/models': [{ id: 'a/talks', type: 'chat' }, { id: 'a/draws', type: 'image' }, { id: 'a/plain' }] },
+    expected: { models: ['a/talks', 'a/plain'] },
+  },
+  {
     type: 'openai',
     base: '/v1/',
     answers: { '/v1/models': { data: [{ id: 'gpt-new' }, { id: 'text-embedding-3-large' }, { id: 'gpt-image-2' }] } },

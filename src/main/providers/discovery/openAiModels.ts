@@ -1,4 +1,6 @@
 import { isRecord } from '@loomdesk/engine-shared'
+import type { ReasoningSupport } from '@loomdesk/ipc/areas/provider'
+import { rankEffort } from '../../../shared/effortScale.ts'
 import type { DiscoveredModel } from './discoveredModel.ts'
 import { NO_MODEL_LIST } from './explainFailure.ts'
 
@@ -19,16 +21,24 @@ const EFFORT_FIELDS = [
 ]
 /** What an object of efforts says besides their names. */
 const NO_EFFORTS = new Set(['enabled', 'supported', 'adaptive', 'types', 'effort', 'levels', 'supported_levels'])
+/** With these, OpenRouter describes how a model thinks. */
+const ROUTER_FIELDS = ['mandatory', 'supported_efforts', 'supports_max_tokens']
+/** What Together AI calls the models that one can talk to. */
+const TALKING_TYPES: readonly unknown[] = ['chat', 'language', 'code']
 
 /** Reads the answer of "/models", to which every server adds fields of its own. */
 export function parseOpenAiModelList(answer: unknown): DiscoveredModel[] {
   // Some servers say with status 200 that they do not know the address. Taken for a list, that would empty the stored one.
   if (isRecord(answer) && answer.error && !answer.data) throw new Error(NO_MODEL_LIST)
-  return readEntries(answer, 'data')
+  const entries = Array.isArray(answer)
+    ? answer.filter(isRecord).filter(({ type }) => type === undefined || TALKING_TYPES.includes(type))
+    : readEntries(answer, 'data')
+  return entries
     .map((entry) => ({
       id: readId(entry.id),
       displayName: [entry.name, entry.display_name].map(trimmed).find(Boolean),
       contextLength: readTokens(firstPresent(entry, CONTEXT_FIELDS)),
+      reasoning: readRouterReasoning(entry.reasoning),
       reasoningEfforts: extractReasoningEfforts(entry),
       capabilities:
         Array.isArray(entry.input_modalities) && entry.input_modalities.includes('image') ? ['images'] : undefined,
@@ -48,6 +58,15 @@ export function readId(value: unknown): string {
 
 export function readTokens(value: unknown): number | undefined {
   return Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : undefined
+}
+
+function readRouterReasoning(reasoning: unknown): ReasoningSupport | undefined {
+  if (!isRecord(reasoning) || !ROUTER_FIELDS.some((field) => field in reasoning)) return undefined
+  const efforts = readEfforts(reasoning.supported_efforts)
+  return {
+    effortLevels: efforts.filter((effort) => effort !== 'none').toSorted((a, b) => rankEffort(a) - rankEffort(b)),
+    canDisableThinking: reasoning.mandatory === false || efforts.includes('none'),
+  }
 }
 
 function extractReasoningEfforts(entry: Entry): string[] | undefined {
