@@ -6,6 +6,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { translateEngineText } from '../sessions/translateEngineText.ts'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { IconButton, InlineError, ScrollArea, Skeleton } from '../ui/index.ts'
 import { isAtWork } from './sessionTasks.ts'
 import { createTaskReading } from './taskReading.ts'
@@ -53,7 +54,7 @@ function AgentCopy({ copy: { folder, changes } }: { copy: NonNullable<TaskSummar
       <p className="text-pretty wrap-anywhere">{t('agents.copy', { folder })}</p>
       <ul className="mt-1 font-mono text-code wrap-anywhere text-muted">
         {files.map((path) => (
-          <li key={path}>{path}</li>
+          <li key={path}>{showHiddenCharacters(path)}</li>
         ))}
       </ul>
     </section>

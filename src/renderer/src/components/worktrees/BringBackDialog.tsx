@@ -10,6 +10,7 @@ import { useUnsavedFiles } from '../files/index.ts'
 import { followFolder } from '../sessions/followFolder.ts'
 import { ChangeCounts } from '../ui/ChangeCounts.tsx'
 import { CommitRows } from '../ui/CommitRows.tsx'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { Button, Field, InlineError, Modal, ScrollArea, Textarea, useAttempt } from '../ui/index.ts'
 import { copyWorkOf, returnFailureOf } from './copyWork.ts'
 
@@ -108,7 +109,7 @@ function Returning({ work: { files, commits, hooks } }: { work: ReturningWork })
             {files.slice(0, NAMED_FILES).map(({ path, kind, added, removed }) => (
               <li key={path} className="flex items-baseline justify-between gap-4">
                 <span className="min-w-0 wrap-anywhere">
-                  {path}
+                  {showHiddenCharacters(path)}
                   {(kind === 'added' || kind === 'deleted') && (
                     <span className="text-muted"> · {t(`changes.kind.${kind}`)}</span>
                   )}
