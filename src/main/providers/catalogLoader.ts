@@ -3,6 +3,7 @@ import { loadModelCatalog, MODEL_CATALOG_URL, registerCatalogModels } from '@loo
 import type { EventEnvelope } from '@loomdesk/ipc'
 import { modelCatalogUrl } from '@loomdesk/ipc/areas/provider'
 import type { ConfigStore, Logger } from '../platform/index.ts'
+import type { ModelRefresher } from './modelRefresher.ts'
 import type { ProviderStore } from './providerStore.ts'
 
 const MINUTE = 60_000
@@ -11,6 +12,7 @@ const HOUR = 60 * MINUTE
 interface Needs {
   config: ConfigStore
   providers: ProviderStore
+  refresher: Pick<ModelRefresher, 'refreshUnlistedProviders'>
   broadcast(event: EventEnvelope<'provider-models-updated'>): void
   log: Pick<Logger, 'info'>
   /** Resolves after so many milliseconds. */
@@ -53,7 +55,7 @@ export class CatalogLoader {
   }
 
   async #load(): Promise<boolean> {
-    const { config, providers, broadcast, log } = this.#needs
+    const { config, providers, refresher, broadcast, log } = this.#needs
     const { signal } = this.#stopping
     try {
       registerCatalogModels(await loadModelCatalog(config.get(modelCatalogUrl) ?? MODEL_CATALOG_URL, { signal }))
@@ -62,6 +64,7 @@ export class CatalogLoader {
       for (const { id: providerId, models } of providers.listProviders()) {
         if (models) broadcast({ kind: 'provider-models-updated', payload: { ok: true, providerId, models } })
       }
+      void refresher.refreshUnlistedProviders(signal)
       return true
     } catch (error) {
       if (!signal.aborted) log.info({ err: error }, 'the model catalogue could not be loaded')

@@ -58,14 +58,24 @@ export class ModelRefresher {
    * Refreshes all providers, one after the other. Belongs behind the window at start-up: nobody may be using the ones
    * that fail, so only the log hears of them.
    */
-  async refreshAllProviders(signal: AbortSignal): Promise<void> {
-    const { providers, log } = this.#needs
-    for (const { id } of providers.listProviders()) {
+  refreshAllProviders(signal: AbortSignal): Promise<void> {
+    return this.#refreshQuietly(this.#needs.providers.listProviders(), signal)
+  }
+
+  /** The same for those that have never listed any models: the public catalogue may know them meanwhile. */
+  refreshUnlistedProviders(signal: AbortSignal): Promise<void> {
+    const unlisted = this.#needs.providers.listProviders().filter(({ models }) => !models)
+    return this.#refreshQuietly(unlisted, signal)
+  }
+
+  async #refreshQuietly(records: readonly ProviderRecord[], signal: AbortSignal): Promise<void> {
+    const { log } = this.#needs
+    for (const { id } of records) {
       if (signal.aborted) return
       try {
         await this.#refreshInTurn(id, (notice) => notice.ok && this.#broadcast(notice), signal)
       } catch (error) {
-        if (!signal.aborted) log.warn({ err: error, providerId: id }, 'startup provider model refresh failed')
+        if (!signal.aborted) log.warn({ err: error, providerId: id }, 'provider model refresh failed')
       }
     }
   }

@@ -24,7 +24,7 @@ interface Needs extends ServiceBase {
 export function openProviders({ secrets, ...base }: Needs) {
   const store = new ProviderStore({ ...base, secrets })
   const refresher = new ModelRefresher({ ...base, providers: store })
-  const catalog = new CatalogLoader({ ...base, providers: store })
+  const catalog = new CatalogLoader({ ...base, providers: store, refresher })
   const stopping = new AbortController()
   return {
     store,
