@@ -52,7 +52,7 @@ export const storedProviders = setting('providers', { schema: z.array(z.unknown(
 export function parseProviders(stored: readonly unknown[]): ProviderRecord[] {
   const aliases = listAliases(stored)
   return stored.filter(isKnownProvider).map((provider) => {
-    const alias = provider.alias?.trim() ? provider.alias : suggestProviderAlias(provider.name, aliases)
+    const alias = readAlias(provider) || suggestProviderAlias(provider.name, aliases)
     aliases.push(alias)
     return { ...provider, authMode: provider.authMode || 'api-key', alias }
   })
@@ -60,7 +60,12 @@ export function parseProviders(stored: readonly unknown[]): ProviderRecord[] {
 
 /** Also of those that this build does not know: the next one shows them all. */
 export function listAliases(stored: readonly unknown[]): string[] {
-  return stored.flatMap((provider) => (isRecord(provider) && typeof provider.alias === 'string' ? provider.alias : []))
+  return stored.flatMap((provider) => (isRecord(provider) ? readAlias(provider) || [] : []))
+}
+
+/** Whoever edits the file by hand may write an alias of digits as a number. */
+function readAlias({ alias }: { alias?: unknown }): string {
+  return typeof alias === 'string' || typeof alias === 'number' ? String(alias).trim() : ''
 }
 
 export function isKnownProvider(value: unknown): value is StoredProvider {

@@ -195,6 +195,9 @@ test('records of other versions are read: unknown kinds are left out, and missin
     { id: 'b', alias: 'clau3', authMode: 'api-key' },
   ]
   expect(await invoke('provider:list')).toMatchObject(expected)
+  await config.set(storedProviders, [{ ...claude, id: 'a', alias: 12 }])
+  expect(await invoke('provider:list')).toMatchObject([{ id: 'a', alias: '12' }])
+  await config.set(storedProviders, stored)
   // Another order would give them other tags, had the first write not stored them.
   await providers.deleteProvider('a')
   expect(await invoke('provider:upsert', { id: 'b', type: 'anthropic', name: 'Mine' })).not.toHaveProperty('later')
