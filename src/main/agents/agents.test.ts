@@ -246,6 +246,27 @@ test('where the first model of a profile refuses, the second goes on without doi
   expect(body?.tools).toHaveLength(2)
 })
 
+test('an agent that reaches its limit of steps says so, and what it has found is not lost', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, asked } = world
+  const profile = { name: 'Scout', description: 'Looks.', scope: 'global', systemPrompt: 'You look.' } as const
+  await invoke('profile:save', { profile: { ...profile, models: [], maxIterations: 1 } })
+  const load = { call: 'tool_search', input: { name: 'subagent_scout', load: true } }
+  server.play({
+    go: [load, { call: 'subagent_scout', input: { task: 'look' } }, 'Done.'],
+    look: [['A first trace.', run('true')], 'Never said.'],
+  })
+  const sessionId = await create()
+  await ask(world, sessionId, 'go')
+  const errorMessage = 'The agent reached its limit of steps before it had finished.'
+  expect(await invoke('task:list', { sessionId })).toMatchObject([
+    { status: 'failed', errorMessage, resultText: 'A first trace.' },
+  ])
+  const answer = JSON.stringify(asked().at(-1)?.body)
+  expect(answer).toContain(errorMessage)
+  expect(answer).toContain('A first trace.')
+})
+
 test('a conversation goes on when a profile that it has used is gone', async () => {
   const world = await openAgentWorld()
   const { create, invoke, server, restart, readTexts } = world

@@ -25,6 +25,12 @@ import { ModelFailures } from './modelFailures.ts'
 
 const LONGEST_TITLE = 80
 
+/** Why an agent was stopped that had neither finished nor failed. What it has found until then still counts. */
+const LIMITS: Partial<Record<TurnEnd['finishReason'], string>> = {
+  max_iterations: 'The agent reached its limit of steps before it had finished.',
+  mistake_limit: 'The agent was stopped before it had finished, since it repeated itself or failed again and again.',
+}
+
 /** The chat's agent starts one, which starts one, which starts one. */
 const DEEPEST_DELEGATION = 3
 
@@ -191,6 +197,7 @@ export class SubAgents {
     }
     const { finishReason, text } = end
     const hasFailed = finishReason === 'error'
+    const limit = LIMITS[finishReason]
     tasks.change(taskId, {
       status: toTaskStatus(finishReason),
       phase: 'working',
@@ -198,13 +205,14 @@ export class SubAgents {
       currentTool: undefined,
       currentTarget: undefined,
       pendingApproval: false,
-      ...(hasFailed ? { errorMessage: text } : { resultText: text }),
+      ...(hasFailed ? { errorMessage: text } : { resultText: text, errorMessage: limit }),
     })
     const copy = tasks.find(taskId)?.copy
     this.#works.delete(taskId)
     if (order.background) this.#tell(taskId)
     const short = await shortenOutput(text, context, artifactStore, { label: 'agent reply' })
-    return { taskId, finishReason, ...(hasFailed ? { error: short } : { text: short }), ...(copy && { copy }) }
+    const answer = hasFailed ? { error: short } : { text: short, ...(limit && { error: limit }) }
+    return { taskId, finishReason, ...answer, ...(copy && { copy }) }
   }
 
   async #runInPlace(taskId: string, order: AgentOrder, context: WorkContext): Promise<AgentEnd> {

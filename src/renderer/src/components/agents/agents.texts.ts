@@ -28,6 +28,8 @@ const en = {
     asksUnknown: 'Asked by another agent that works for this one',
     open: 'Show all that it did',
     closed: 'LoomDesk was closed while the agent worked.',
+    stepLimit: 'The agent reached its limit of steps before it had finished.',
+    mistakeLimit: 'The agent was stopped before it had finished, since it repeated itself or failed again and again.',
   },
 }
 
@@ -61,6 +63,8 @@ const es: typeof en = {
     asksUnknown: 'Lo pide otro agente que trabaja para este',
     open: 'Ver todo lo que ha hecho',
     closed: 'LoomDesk se cerró mientras el agente trabajaba.',
+    stepLimit: 'El agente llegó a su límite de pasos antes de terminar.',
+    mistakeLimit: 'El agente se detuvo antes de terminar, porque se repetía o fallaba una y otra vez.',
   },
 }
 

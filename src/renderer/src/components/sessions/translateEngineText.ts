@@ -36,6 +36,11 @@ const sentences = [
   [/Blocked SSRF attempt: (?<site>\S+) (?:targets localhost|resolves to a private)[^"\n)]*\)/g, 'tool.errorOwnNetwork'],
   [/^denied by user$/g, 'tool.errorDenied'],
   [/^The application was closed while the agent worked\.$/g, 'agents.closed'],
+  [/^The agent reached its limit of steps before it had finished\.$/g, 'agents.stepLimit'],
+  [
+    /^The agent was stopped before it had finished, since it repeated itself or failed again and again\.$/g,
+    'agents.mistakeLimit',
+  ],
   [/^Tool "[^"\n]+" was stopped before it finished\. What it did until then is not undone\.$/g, 'tool.errorStopped'],
   [/^Tool "[^"\n]+" was not run, because the run ended before\.$/g, 'tool.errorUnrun'],
   [/La pregunta expiró sin respuesta/g, 'tool.errorQuestionExpired'],
