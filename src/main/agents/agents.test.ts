@@ -267,6 +267,18 @@ test('an agent that reaches its limit of steps says so, and what it has found is
   expect(answer).toContain('A first trace.')
 })
 
+test('each message names the mode that holds, also to agents that were started', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, asked } = world
+  server.play({ go: handOn('a'), a: ['Here.'], next: ['Fine.'] })
+  const sessionId = await create('yolo')
+  await ask(world, sessionId, 'go')
+  await invoke('session:setMode', { sessionId, mode: 'ask' })
+  await ask(world, sessionId, 'next')
+  const modes = asked().map(({ body }) => JSON.stringify(body.messages).match(/\w+(?= mode: )/g))
+  expect(modes).toEqual([['Yolo'], ['Yolo'], ['Yolo'], ['Yolo', 'Act']])
+})
+
 test('a conversation goes on when a profile that it has used is gone', async () => {
   const world = await openAgentWorld()
   const { create, invoke, server, restart, readTexts } = world

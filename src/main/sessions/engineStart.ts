@@ -16,12 +16,12 @@ import { answerUnansweredToolCalls, transcriptNeedsRepair, unansweredToolCalls }
 
 interface Needs extends Pick<SessionServices, 'approvals' | 'config' | 'engine' | 'log' | 'modules' | 'providers'> {
   activity: SessionActivity
+  store: SessionStore
   subjectTools: SubjectTools
 }
 
 interface StartNeeds extends Needs {
   engines: SessionEngines
-  store: SessionStore
 }
 
 /**
@@ -72,6 +72,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     reasoningEffort,
     cwd: workspaceRoot,
     mode: toEngineMode(mode),
+    readMode: () => needs.store.get(sessionId)?.mode ?? mode,
     systemPrompt: buildSystemPrompt({
       os: process.platform,
       cwd: workspaceRoot,
@@ -97,7 +98,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
   return config
 }
 
-/** The approvals apply the other modes, at each call. */
+/** Decides about the agent's tools. The approvals apply the other modes, at each call. */
 export function toEngineMode(mode: SessionMode): 'plan' | 'act' {
   return mode === 'plan' ? 'plan' : 'act'
 }

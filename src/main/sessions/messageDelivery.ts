@@ -6,7 +6,7 @@ import type { TurnEnd, TurnStamp } from '@loomdesk/ipc/areas/session'
 import { readTurnCost } from '../providers/index.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import type { ClientMessages } from './clientMessages.ts'
-import { startAnew, toEngineMode } from './engineStart.ts'
+import { startAnew } from './engineStart.ts'
 import { toTurnEnd } from './runningTurns.ts'
 import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionChanges } from './sessionChanges.ts'
@@ -177,8 +177,7 @@ export class MessageDelivery {
     }
     await subjectTools.reconcileRevokedTools(sessionId)
     stopped.throwIfAborted()
-    const { mode } = store.requireRecord(sessionId)
-    await engine.engine.send({ ...input, sessionId, delivery, mode: toEngineMode(mode) })
+    await engine.engine.send({ ...input, sessionId, delivery })
   }
 
   async #prepare(message: SessionMessage): Promise<void> {

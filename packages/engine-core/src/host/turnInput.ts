@@ -96,7 +96,7 @@ export async function loadUserFileContent(path: string): Promise<string> {
 }
 
 function formatForMode(prompt: string, config: SessionConfig, input: TurnInput): string {
-  return formatModePrompt(prompt, resolveContextMode(input.mode ?? config.mode))
+  return formatModePrompt(prompt, resolveContextMode(input.mode ?? config.readMode?.() ?? config.mode))
 }
 
 function resolveUserFiles({ cwd }: SessionConfig, { userFiles = [] }: TurnInput): string[] {

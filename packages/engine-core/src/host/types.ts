@@ -53,6 +53,8 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   workspaceRoot?: string
   /** "plan" and "yolo" have a meaning of their own. Everything else is "act". */
   mode?: string
+  /** The mode that each message names, where it may change while the agent works or must not decide about its tools. */
+  readMode?: () => string
   /** False leaves the built-in tools out. */
   enableTools?: boolean
   /** Offered beside the built-in tools, whose names they must not have. */
