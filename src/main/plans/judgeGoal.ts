@@ -1,12 +1,15 @@
 import type { PlanGoal, PlanItem } from '@loomdesk/ipc/areas/plan'
 import { isOpen, isWork } from '../../shared/plans/planGraph.ts'
+import { evaluatePlanGoal, type GoalVerdict } from './evaluatePlanGoal.ts'
 
 /** Whether a plan has reached its goal: all of its tasks are done, and some of them for this goal. Dropped ones do not count. */
-export function judgeGoal(
-  items: readonly PlanItem[],
-  { doneBefore = [] }: PlanGoal,
-): Required<Pick<PlanGoal, 'verdict' | 'reason' | 'evidenceIds'>> {
+export function judgeGoal(items: readonly PlanItem[], { condition, doneBefore = [] }: PlanGoal): GoalVerdict {
   const tasks = items.filter(isWork)
+  const evidence = tasks.map(({ id, title, status }) => ({ id: `task:${id}`, title, status }))
+  return evaluatePlanGoal({ condition, evidence }, () => judgeTasks(tasks, doneBefore))
+}
+
+function judgeTasks(tasks: readonly PlanItem[], doneBefore: NonNullable<PlanGoal['doneBefore']>): GoalVerdict {
   const open = tasks.filter(isOpen)
   if (open.length > 0) {
     return { verdict: 'not_met', reason: `${open.length} task(s) are not done.`, evidenceIds: cite(open) }

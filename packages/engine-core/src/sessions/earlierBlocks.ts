@@ -1,7 +1,14 @@
 import { isRecord, parseDataUrlImage } from '@loomdesk/engine-shared'
 
-/** Brings a block of a stored message to today's form. Earlier versions had other names for pictures, calls and results. */
-export function toCurrentBlock(block: unknown): unknown {
+/**
+ * Brings the content of a stored message to today's form. Earlier versions had other names for pictures, calls and results.
+ * Text stays as it is.
+ */
+export function toCurrentContent(content: unknown): unknown {
+  return Array.isArray(content) ? content.map(toCurrentBlock) : content
+}
+
+function toCurrentBlock(block: unknown): unknown {
   if (!isRecord(block)) return block
   switch (block['type']) {
     case 'image':
@@ -30,11 +37,6 @@ export function toCurrentBlock(block: unknown): unknown {
     default:
       return block
   }
-}
-
-/** Text stays as it is. */
-export function toCurrentContent(content: unknown): unknown {
-  return Array.isArray(content) ? content.map(toCurrentBlock) : content
 }
 
 /** Nothing for a picture that has today's form, or lies elsewhere. */
