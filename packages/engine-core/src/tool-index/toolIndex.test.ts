@@ -147,6 +147,18 @@ test('whoever comes late, fails or takes a name of others costs the search nothi
   })
 })
 
+test('of two owners whose names differ in letter case alone, no one gets the tools of the other', async () => {
+  const family = (server: string) => {
+    const declaration = { owner: `mcp:${server}` as const }
+    return makeLateFamily(`mcp:${server}`, async () => [{ ...makeTool(`${server}__search`), declaration }])
+  }
+  const { search } = openIndex({ listLate: () => [family('GitHub'), family('github')] })
+  await expect(search({ name: 'github__search', load: true })).rejects.toThrow(
+    'claimed by mcp:mcp:GitHub and mcp:mcp:github.',
+  )
+  await expect(search({ name: 'GitHub__search', load: true })).resolves.toMatchObject({ loaded: ['GitHub__search'] })
+})
+
 test("two of the application's own subjects cannot share a name", () => {
   const families = [makeFamily('one', [makeTool('add')]), makeFamily('two', [makeTool('Add')])]
   expect(() => openIndex({ families })).toThrow('(executable name) is claimed by session:one and session:two.')

@@ -29,6 +29,11 @@ interface Listing {
   problems: readonly string[]
 }
 
+interface FullListing extends Listing {
+  /** Why a name means nothing, since another owner has taken it in another letter case. */
+  collisions: ReadonlyMap<string, string>
+}
+
 /** All tools that one agent has or could load. */
 export class ToolIndex {
   readonly #options: ToolIndexOptions
@@ -67,8 +72,10 @@ export class ToolIndex {
   async find(name: string): Promise<ToolIndexEntry> {
     const own = findEntry(this.#own, name)
     if (own) return own
-    const { entries, problems } = await this.#list()
+    const { entries, problems, collisions } = await this.#list()
     const late = findEntry(entries, name)
+    const collision = late?.name === name ? undefined : collisions.get(name)
+    if (collision !== undefined) throw new Error(collision)
     if (late) return late
     throw new Error([`Deferred tool "${name}" is unavailable or disabled.`, ...problems].join('\n'))
   }
@@ -78,11 +85,12 @@ export class ToolIndex {
     return this.#known.flatMap(({ tools }) => tools).find(({ name }) => name === toolName)
   }
 
-  async #list(): Promise<Listing> {
+  async #list(): Promise<FullListing> {
     const late = this.#options.listLate?.() ?? []
     const answers = await Promise.all(late.map((family) => this.#ask(family)))
     const entries = [...this.#own]
     const problems: string[] = []
+    const collisions = new Map<string, string>()
     const owners = new Map(this.#owners)
     for (const answer of answers) {
       if (typeof answer === 'string') {
@@ -91,12 +99,16 @@ export class ToolIndex {
       }
       for (const entry of answer) {
         const problem = claimNames(entry, owners)
-        if (problem) problems.push(problem)
-        else entries.push(entry)
+        if (problem === undefined) {
+          entries.push(entry)
+          continue
+        }
+        problems.push(problem)
+        collisions.set(entry.name, problem)
       }
     }
     this.#known = entries
-    return { entries, problems }
+    return { entries, problems, collisions }
   }
 
   async #ask(family: LateToolFamily): Promise<readonly ToolIndexEntry[] | string> {

@@ -45,7 +45,7 @@ export function McpSection() {
       failure={
         server && !server.disabled ? statuses.find(({ serverName }) => serverName === server.name)?.problem : undefined
       }
-      otherNames={others.map(({ name }) => name)}
+      otherNames={server ? [] : others.map(({ name }) => name)}
       onChange={(fields) => draft.set({ ...opened, fields })}
       onSave={(entry) =>
         store(server ? servers.map((other) => (other === server ? entry : other)) : [...servers, entry])

@@ -13,6 +13,7 @@ interface McpServerPageProps {
   server?: McpServerEntry
   /** What has been changed and not saved. */
   fields: McpFields
+  /** Those that a new one must not have. */
   otherNames: readonly string[]
   /** Why agents cannot use it as it was saved. */
   failure?: McpServerProblem
@@ -42,8 +43,7 @@ export function McpServerPage(props: McpServerPageProps) {
     spellCheck: false,
     onChange: (event: { target: { value: string } }) => change({ [field]: event.target.value }),
   })
-  const errorOf = (field: string) =>
-    problem?.field === field ? t(problem.text, { name: fields.name.trim() }) : undefined
+  const errorOf = (field: string) => (problem?.field === field ? t(problem.text, problem) : undefined)
   return (
     <EditorPage
       title={server?.name ?? t('mcp.add')}

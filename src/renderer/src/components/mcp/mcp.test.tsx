@@ -105,7 +105,7 @@ test('a new server needs a name of its own and a whole address', async () => {
   const { user } = await show()
   await user.click(await button('Add a server'))
   await user.click(screen.getByRole('radio', { name: 'Address' }))
-  await user.type(screen.getByRole('textbox', { name: 'Name' }), 'tracker')
+  await user.type(screen.getByRole('textbox', { name: 'Name' }), 'Tracker')
   await user.type(screen.getByRole('textbox', { name: 'Address' }), 'shop.example')
   await user.click(await button('Save'))
   await screen.findByText('There already is a server called “tracker”.')
@@ -114,8 +114,8 @@ test('a new server needs a name of its own and a whole address', async () => {
   await user.clear(screen.getByRole('textbox', { name: 'Address' }))
   await user.type(screen.getByRole('textbox', { name: 'Address' }), 'https://shop.example/mcp')
   await user.click(await button('Save'))
-  await button(/^tracker2/)
-  expect(servers[2]).toEqual({ name: 'tracker2', transport: 'http', url: 'https://shop.example/mcp', disabled: false })
+  await button(/^Tracker2/)
+  expect(servers[2]).toEqual({ name: 'Tracker2', transport: 'http', url: 'https://shop.example/mcp', disabled: false })
 })
 
 test('a broken file is named, and read again once it is mended', async () => {

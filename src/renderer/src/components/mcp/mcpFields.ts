@@ -13,6 +13,8 @@ export interface McpFields {
 export type McpFieldProblem = {
   field: 'command' | 'name' | 'url'
   text: `mcp.${'commandMissing' | 'duplicate' | 'nameMissing' | 'urlInvalid'}`
+  /** Of the other server. */
+  name?: string
 }
 
 export function readFields(server?: McpServerEntry): McpFields {
@@ -36,7 +38,9 @@ export function toEntry({ name, transport, command, args, url, isEnabled }: McpF
 export function findProblem(fields: McpFields, otherNames: readonly string[]): McpFieldProblem | undefined {
   const { name, transport, command, url } = fields
   if (name.trim() === '') return { field: 'name', text: 'mcp.nameMissing' }
-  if (otherNames.includes(name.trim())) return { field: 'name', text: 'mcp.duplicate' }
+  // Agents call tools by their server's name, and models are careless with letter case.
+  const other = otherNames.find((known) => known.toLowerCase() === name.trim().toLowerCase())
+  if (other !== undefined) return { field: 'name', text: 'mcp.duplicate', name: other }
   if (transport === 'stdio') return command.trim() === '' ? { field: 'command', text: 'mcp.commandMissing' } : undefined
   return /^https?:$/.test(URL.parse(url.trim())?.protocol ?? '') ? undefined : { field: 'url', text: 'mcp.urlInvalid' }
 }
