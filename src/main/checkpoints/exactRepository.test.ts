@@ -31,6 +31,8 @@ test('files come back byte for byte, whatever the repository says of them, and o
     'local.yml': Buffer.from('password: 1'),
     '.env': Buffer.from('KEY=1'),
     'new.md': Buffer.from('new\r\n'),
+    'large.bin': Buffer.alloc(100_000),
+    'large.csv': Buffer.from('a,b\r\n'.repeat(20_000)),
   }
   const write = (change: (text: Buffer) => Buffer) => {
     mkdirSync(join(project.folder, 'dist'), { recursive: true })
@@ -44,23 +46,21 @@ test('files come back byte for byte, whatever the repository says of them, and o
   project.git('config', 'filter.loud.clean', 'tr a-z A-Z')
   writeFileSync(join(project.folder, '.git/info/exclude'), '.env\n')
   write((text) => text)
+  project.git('add', 'large.bin', 'large.csv')
   const before = read()
 
-  for (const session of ['first', 'second']) {
+  for (const session of ['first', 'second', 'third']) {
+    if (session === 'third') project.git('update-index', '--no-assume-unchanged', 'local.yml')
+    const ofPerson = ['dist/made.js', '.env', ...(session === 'third' ? [] : ['local.yml'])]
     const exact = new ExactRepository({ folder: project.folder, root: join(folder, 'checkpoints', session) })
     const { tree } = await exact.capture()
     write((text) => Buffer.concat([text, Buffer.from('!')]))
     const changed = read()
     const { tree: after } = await exact.capture()
-    expect(project.git('diff-tree', '-r', '--name-only', tree, after).split('\n')).toEqual([
-      'a.ps1',
-      'dist/kept.js',
-      'mixed.txt',
-      'new.md',
-      'run.bat',
-    ])
+    const differences = project.git('diff-tree', '-r', '--name-only', tree, after).split('\n')
+    const ofAgent = Object.keys(files).filter((name) => !ofPerson.includes(name))
+    expect(differences.toSorted()).toEqual(ofAgent.toSorted())
     await exact.restore(after, tree)
-    const ofPerson = ['dist/made.js', 'local.yml', '.env']
     expect(read()).toEqual(Object.keys(files).map((name, at) => (ofPerson.includes(name) ? changed : before)[at]))
     write((text) => text)
   }

@@ -15,6 +15,12 @@ import {
 /** Larger files are left out unless they are committed: a repository would grow by each state of a database. */
 const MAX_BYTES = 50 * 1024 * 1024
 
+/** From this size on, files are not read where their time tells enough. */
+const LONG_BYTES = 64 * 1024
+
+/** Files that the person has told git not to look at, as they do with their local settings. */
+const PASSED_OVER = '[a-zS]'
+
 /** The files of a folder as they were. */
 export interface Capture {
   tree: string
@@ -128,17 +134,27 @@ export class ExactRepository {
 
     const here = ['--', '.', ...leaveOutInstalled(this.#folder)]
     const state = await describeFile(tracked)
-    const isNew = known !== this.indexPath && (known === undefined || (await readText(stateBeside(known))) !== state)
-    const [changed, added, ignored, passedOver] = await Promise.all([
+    const isOfOther = known !== undefined && known !== this.indexPath
+    const isOutdated = isOfOther && (await readText(stateBeside(known))) !== state
+    const [changed, added, ignored, passedOver, formerly] = await Promise.all([
       this.#list(['diff-files', '--name-only', '--relative', '--ignore-submodules=all', '-z', ...here], { index }),
       this.#list(['ls-files', '--others', '--exclude-standard', '-z', ...here], { index }),
       // Git tracks them all the same.
-      isNew ? this.#listRepository(['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--', '.']) : [],
-      isNew ? this.#listPassedOver() : [],
+      isOutdated
+        ? this.#listRepository(['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--', '.'])
+        : [],
+      isOutdated || known === undefined ? this.#listTracked(PASSED_OVER) : [],
+      isOutdated ? this.#list(['ls-files', '-v', '-z'], { index }) : [],
     ])
     const others = new Set(passedOver.map(({ path }) => path))
-    const paths = [...changed, ...added, ...ignored].filter((path) => !others.has(path))
-    const { present, gone, leftOut } = await this.#divide(paths, new Set(isNew ? paths : changed))
+    const again = formerly.flatMap((entry) =>
+      entry.startsWith('S ') && !others.has(entry.slice(2)) ? entry.slice(2) : [],
+    )
+    const paths = [...changed, ...added, ...ignored, ...again].filter((path) => !others.has(path))
+    const { present, gone, leftOut } = await this.#divide(paths, new Set(isOutdated ? paths : changed))
+    if (again.length > 0) {
+      await this.#git(['update-index', '--no-skip-worktree', '-z', '--stdin'], { index, input: again.join('\0') })
+    }
     if (passedOver.length > 0) await this.#passOver(passedOver, index)
     if (present.length > 0) await this.#takeIn(present, { index })
     if (gone.length > 0) {
@@ -172,43 +188,61 @@ export class ExactRepository {
     return { present, gone, leftOut }
   }
 
-  /** Takes in what the repository tracks. Files of Git LFS are known by their time, since reading them takes long. */
+  /** Takes in what the repository tracks. Where reading takes long, files are known by their time. */
   async #begin(index: string): Promise<void> {
-    const [tracked, lfs, passedOver] = await Promise.all([
-      this.#listRepository(['ls-files', '-z', '--', '.']),
-      this.#listRepository(['ls-files', '--stage', '-z', '--', ':(attr:filter=lfs)']),
-      this.#listPassedOver(),
+    const [tracked, lfs] = await Promise.all([
+      this.#listTracked('[A-RT-Z]'),
+      this.#listRepository(['ls-files', '-z', '--', ':(attr:filter=lfs)']),
     ])
-    const known = new Set(passedOver.map(({ path }) => path))
-    if (lfs.length > 0) {
-      await this.#git(['update-index', '-z', '--index-info'], { index, input: lfs.join('\0') })
+    const known = new Set([...lfs, ...(await this.#findUnconverted(tracked))])
+    const { byTime = [], byContents = [] } = Object.groupBy(tracked, ({ path }) =>
+      known.has(path) ? 'byTime' : 'byContents',
+    )
+    if (byTime.length > 0) {
+      await this.#git(['update-index', '-z', '--index-info'], { index, input: describeEntries(byTime) })
       const tree = (await this.#git(['write-tree', '--missing-ok'], { index })).trim()
       await copyIndex((await this.#open()).index, index)
       // Leaves the time of each file that is in the tree.
-      await runGit(this.#folder, ['read-tree', '-m', tree], { index, settings: snapshotSettings })
-      for (const entry of lfs) known.add(entry.slice(entry.indexOf('\t') + 1))
+      await runGit(this.#folder, ['read-tree', '--reset', '-i', tree], { index, settings: snapshotSettings })
     }
     await this.#takeIn(
-      tracked.filter((path) => !known.has(path)),
+      byContents.map(({ path }) => path),
       { index },
     )
   }
 
-  /** Files that the person has told git not to look at, as they do with their local settings. */
-  async #listPassedOver(): Promise<Entry[]> {
-    const { stdout } = await runGit(this.#folder, ['ls-files', '--stage', '-v', '-z', '--', '.'], {
-      maxBytes: Infinity,
-    })
-    return Array.from(stdout.matchAll(/(?:^|\0)[a-zS] ([^\0\t]+)\t([^\0]+)/g), ([, info = '', path = '']) => ({
-      info,
-      path,
-    }))
+  /** Larger files that lie on the disk as they are committed, which their sizes tell. */
+  async #findUnconverted(entries: readonly Entry[]): Promise<string[]> {
+    const ask = async (args: readonly string[], input: string) =>
+      (await runGit(this.#folder, args, { input, maxBytes: Infinity })).stdout
+    const ids = entries.map(({ info }) => info.slice(info.indexOf(' ') + 1))
+    const sizes = (await ask(['cat-file', '--buffer', '--batch-check=%(objectsize)'], ids.join('\n'))).split('\n')
+    const large = entries
+      .map(({ path }, at) => ({ path, size: Number(sizes[at]) }))
+      .filter(({ size }) => size >= LONG_BYTES)
+    const same = await Promise.all(
+      large.map(async ({ path, size }) => {
+        return (await lstat(join(this.#folder, path)).catch(() => undefined))?.size === size ? path : []
+      }),
+    )
+    if (same.length === 0) return []
+    // A filter could change the contents and leave the size.
+    const fields = (await ask(['check-attr', '-z', '--stdin', 'filter'], same.flat().join('\0'))).split('\0')
+    return fields.filter((_, at) => at % 3 === 0 && fields[at + 2] === 'unspecified')
+  }
+
+  /** What the repository tracks, by the letters with which git marks it. */
+  async #listTracked(letters: string): Promise<Entry[]> {
+    const args = ['ls-files', '--stage', '-v', '-z', '--', '.']
+    const { stdout } = await runGit(this.#folder, args, { maxBytes: Infinity })
+    // Without repositories inside.
+    const entries = stdout.matchAll(new RegExp(`(?:^|\\0)${letters} (?!160000)(\\d+ \\w+) \\d\\t([^\\0]+)`, 'g'))
+    return Array.from(entries, ([, info = '', path = '']) => ({ info, path }))
   }
 
   /** Lets them stay as they are committed. */
   async #passOver(entries: readonly Entry[], index: string): Promise<void> {
-    const known = entries.map(({ info, path }) => `${info}\t${path}`).join('\0')
-    await this.#git(['update-index', '-z', '--index-info'], { index, input: known })
+    await this.#git(['update-index', '-z', '--index-info'], { index, input: describeEntries(entries) })
     const paths = entries.map(({ path }) => path).join('\0')
     await this.#git(['update-index', '--skip-worktree', '-z', '--stdin'], { index, input: paths })
   }
@@ -298,6 +332,8 @@ const FOLDER = 'folder'
 
 /** Beside the index of a session: how that of the repository was when the session has looked for what it tracks. */
 const stateBeside = (index: string) => `${index}.tracked`
+
+const describeEntries = (entries: readonly Entry[]) => entries.map(({ info, path }) => `${info}\t${path}`).join('\0')
 
 const describe = ({ size, mtimeMs }: Stats) => `${size} ${mtimeMs}`
 
