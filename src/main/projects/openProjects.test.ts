@@ -6,6 +6,7 @@ import { openTeam, type Person } from './team.fixture.ts'
 
 const update = (...operations: object[]) => ({ call: 'plan_update', input: { operations } })
 const task = { status: 'pending', type: 'task' } as const
+const add = (id: string) => [{ op: 'add' as const, id, title: id, ...task }]
 
 /** Two people of one organization, each with an application of their own. */
 async function openTwoWorlds() {
@@ -75,6 +76,7 @@ test('after the hand-over, the next person goes on with the tasks as the first h
     projectId,
     sessionId: planId,
     executionSessionId: second,
+    worktreePath: '/elsewhere',
     autonomo: false,
   })
   expect(launch).toMatchObject({ ok: true, prompt: expect.stringContaining('The price is missing.') })
@@ -190,6 +192,25 @@ test('a conversation joins a project with its own plan, and stays when a plan of
   expect(await invoke('session:get', { sessionId: second })).toMatchObject({ projectId, role: 'chat', title: 'Basket' })
   await invoke('session:detachFromProject', { sessionId: second })
   expect((await invoke('session:get', { sessionId: second }))?.projectId).toBeUndefined()
+})
+
+test('a conversation whose plan the project already lists brings its tasks there, beside those of others', async () => {
+  const { ana, eva, plan } = await openTwoWorlds()
+  const { projectId } = plan
+  const chat = await ana.create()
+  await ana.invoke('session:planUserEdit', { sessionId: chat, ops: add('own') })
+  await ana.invoke('session:attachToProject', { sessionId: chat, projectId })
+  // As if a kill had come between the two steps.
+  await eva.invoke('session:projectCreate', { projectId, sessionId: chat, title: 'Listed' })
+  await eva.invoke('session:planUserEdit', { sessionId: chat, projectId, ops: add('others') })
+  await eva.invoke('session:projectRelease', { projectId, sessionId: chat })
+
+  await ana.invoke('session:projectPlans', { projectId })
+  for (const { invoke } of [ana, eva]) {
+    const { items } = await invoke('session:planGet', { sessionId: chat, projectId })
+    expect(items.map(({ id }) => id).toSorted()).toEqual(['others', 'own'])
+  }
+  expect(await ana.invoke('session:get', { sessionId: chat })).toMatchObject({ planId: chat })
 })
 
 test('a conversation can leave a project whose deletion waits for the service, but not once it is deleted with it', async () => {
