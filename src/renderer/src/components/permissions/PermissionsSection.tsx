@@ -4,6 +4,7 @@ import { SectionCard } from '../ui/SectionCard.tsx'
 import { AllowedTools } from './AllowedTools.tsx'
 import { CommandPatternList } from './CommandPatternList.tsx'
 import { FileAccess } from './FileAccess.tsx'
+import { NewSessionMode } from './NewSessionMode.tsx'
 import { SessionAllowed } from './SessionAllowed.tsx'
 
 /** What agents may do without asking: in every session, in the open session's project, and in that session alone. */
@@ -12,6 +13,7 @@ export function PermissionsSection() {
   const session = useSelectedSession()
   return (
     <>
+      <NewSessionMode />
       {session ? (
         <>
           <FileAccess key={session.id} session={session} />

@@ -65,6 +65,21 @@ const lines = (name: string | RegExp) =>
     .queryAllByRole('listitem')
     .map(({ textContent }) => textContent)
 
+test('people choose the mode in which sessions begin, also before there is one', async () => {
+  config.defaultMode = 'ask'
+  bridge.answer({ 'session:list': [] })
+  render(
+    <AppStoreProvider>
+      <SettingsPage section="permissions" />
+    </AppStoreProvider>,
+  )
+  const field = await screen.findByRole('combobox', { name: 'Mode in which they begin' })
+  await screen.findByText('Asks before each step that you have not allowed.')
+  await userEvent.selectOptions(field, 'Edit freely')
+  await screen.findByText('Edits files by itself, asks before it runs commands.')
+  expect(config.defaultMode).toBe('auto')
+})
+
 test('the access to files shows what holds, and another preset only once it is stored', async () => {
   const user = await show()
   expect(lines('Access to files')).toEqual(['/workreading and writing allowed', '/work/distwriting refused'])

@@ -2,6 +2,9 @@ const en = {
   permissions: {
     selectSession: 'Open a session to see which files its agents may touch, and what you have allowed in its project.',
 
+    newSessions: 'New sessions',
+    firstMode: 'Mode in which they begin',
+
     files: 'Access to files',
     outside: 'Outside the project',
     quick: { estricto: 'Strict', normal: 'Normal', confiado: 'Permissive' },
@@ -48,6 +51,9 @@ const es: typeof en = {
   permissions: {
     selectSession:
       'Abre una sesión para ver qué archivos pueden tocar sus agentes y qué has permitido siempre en su proyecto.',
+
+    newSessions: 'Sesiones nuevas',
+    firstMode: 'Modo en que empiezan',
 
     files: 'Acceso a los archivos',
     outside: 'Fuera del proyecto',

@@ -21,7 +21,7 @@ export const SESSION_MODE_LABEL = {
   yolo: 'newSession.modeYolo',
 } as const satisfies Record<SessionMode, string>
 
-const SESSION_MODE_HINT = {
+export const SESSION_MODE_HINT = {
   plan: 'newSession.modePlanHint',
   ask: 'newSession.modeAskHint',
   auto: 'newSession.modeAutoHint',
