@@ -14,12 +14,13 @@ import { nameModel } from './nameModel.ts'
 /** The models that work where nobody has chosen one. */
 export function ProfileDefaults() {
   const { t } = useTranslation()
-  const [primary, setPrimary] = useConfigValue('models.primaryAgent')
-  const [auxiliary, setAuxiliary] = useConfigValue('models.auxiliaryAgent')
-  const [older] = useConfigValue('models.auxiliary')
+  const [primary, setPrimary, , isPrimaryDamaged] = useConfigValue('models.primaryAgent')
+  const [auxiliary, setAuxiliary, , isAuxiliaryDamaged] = useConfigValue('models.auxiliaryAgent')
+  const [older, , , isOlderDamaged] = useConfigValue('models.auxiliary')
   const [vision, setVision] = useConfigValue('models.visionAuxiliaryAgent')
   const visionProblem = useVisionProblem(vision)
-  const helper = auxiliary ?? older
+  const isHelperDamaged = isAuxiliaryDamaged || (!auxiliary && isOlderDamaged)
+  const helper = isHelperDamaged ? undefined : (auxiliary ?? older)
   return (
     <SectionCard title={t('profiles.defaultsTitle')}>
       <SettingRow label={t('profiles.primary')} hint={t('profiles.primaryHint')}>
@@ -33,6 +34,7 @@ export function ProfileDefaults() {
           }))}
           onPick={(model) => setPrimary({ mode: 'fixed', ...toPair(model) })}
         />
+        {isPrimaryDamaged && <InlineError className="mt-2">{t('settings.valueDamaged')}</InlineError>}
       </SettingRow>
       <SettingRow label={t('profiles.auxiliary')} hint={t('profiles.auxiliaryHint')}>
         <ModelSelect
@@ -41,12 +43,13 @@ export function ProfileDefaults() {
           others={[
             {
               label: t('profiles.auxiliarySession'),
-              isCurrent: !helper || !('modelId' in helper),
+              isCurrent: !isHelperDamaged && (!helper || !('modelId' in helper)),
               onPick: () => setAuxiliary({ mode: 'session' }),
             },
           ]}
           onPick={(model) => setAuxiliary({ mode: 'fixed', ...toPair(model) })}
         />
+        {isHelperDamaged && <InlineError className="mt-2">{t('settings.valueDamaged')}</InlineError>}
       </SettingRow>
       <SettingRow label={t('profiles.vision')} hint={t('profiles.visionHint')}>
         <ModelSelect

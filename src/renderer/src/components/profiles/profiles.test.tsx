@@ -1,7 +1,7 @@
 import type { AgentProfile, ProfileListing } from '@loomdesk/ipc/areas/profile'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { ChannelRequest } from '@loomdesk/ipc'
-import { fireEvent, render, screen, within } from '@testing-library/react'
+import { fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
@@ -186,9 +186,31 @@ test('people choose the models that work where nobody has chosen one', async () 
 
 test('a chosen model whose provider was removed is called so', async () => {
   const gone = { providerId: 'gone', modelId: 'small' }
-  settings = { 'models.auxiliaryAgent': { mode: 'fixed', ...gone }, 'models.visionAuxiliaryAgent': gone }
+  const fixed = { mode: 'fixed', ...gone }
+  settings = {
+    'models.primaryAgent': fixed,
+    'models.auxiliaryAgent': fixed,
+    'models.visionAuxiliaryAgent': gone,
+  }
   show()
-  for (const field of ['Auxiliary agent', 'Vision auxiliary agent']) {
+  for (const field of ['Main agent', 'Auxiliary agent', 'Vision auxiliary agent']) {
     expect(await button(new RegExp(`^${field}: small \\(no longer available\\)`))).toBeTruthy()
   }
+})
+
+test('a damaged choice of models is called so, and can be made again', async () => {
+  const damaged = new Set(['models.primaryAgent', 'models.auxiliaryAgent'])
+  bridge.answer({
+    'config:get': ({ key }: ChannelRequest<'config:get'>) => {
+      if (damaged.has(key)) throw new Error('It is damaged.')
+      return settings[key]
+    },
+  })
+  const user = show()
+  const complaints = () => screen.queryAllByText(/cannot be read. Choose again/)
+  await waitFor(() => expect(complaints()).toHaveLength(2))
+  await user.click(await button(/^Auxiliary agent:$/))
+  await user.click(await screen.findByRole('option', { name: 'The model of each session' }))
+  await waitFor(() => expect(complaints()).toHaveLength(1))
+  expect(settings['models.auxiliaryAgent']).toEqual({ mode: 'session' })
 })
