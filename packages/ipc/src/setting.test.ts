@@ -2,13 +2,22 @@ import { expect, test } from 'vitest'
 import { pathRules } from './areas/permission.ts'
 import { primaryAgent } from './areas/provider.ts'
 import { safeMode, uiZoom } from './areas/system.ts'
+import { folderProperties, sidebarSections } from './areas/workspace.ts'
 import type { Setting } from './index.ts'
+
+const section = { id: 's', name: 'Release', color: 'blue' }
 
 test.each<[Setting, unknown, unknown]>([
   [uiZoom, 0.75, 0.75],
   [uiZoom, 1.005001, 1.01],
   [primaryAgent, { mode: 'last_used' }, { mode: 'most_used' }],
   [pathRules, ['a', 1, null, 'b'], ['a', 'b']],
+  [folderProperties, { '/a': { name: 'A', color: 1 }, '/b': null }, { '/a': { name: 'A' }, '/b': {} }],
+  [
+    sidebarSections,
+    { list: [section, {}], assigned: { a: 's', b: 1 } },
+    { list: [section], assigned: { a: 's', b: '' } },
+  ],
   [safeMode, { enabled: true, isolated: ['plugins', 'plugins'] }, { enabled: true, isolated: ['plugins'] }],
 ])('%o takes %j as %j', ({ schema }, value, taken) => {
   expect(schema.parse(value)).toEqual(taken)

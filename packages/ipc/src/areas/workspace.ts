@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { setting, type SettingValues } from '../setting.ts'
+import { setting, type SettingValues, textList } from '../setting.ts'
 
 /** The shortcuts that the person has changed, by the command's id. Null turns one off. */
 const workspaceKeybindings = setting('workspace.keybindings', {
@@ -9,32 +9,37 @@ const workspaceKeybindings = setting('workspace.keybindings', {
   travels: 'value',
 })
 
+/** The file can be edited by hand, and what is odd in one entry must not cost the others. */
+const optionalText = z.string().optional().catch(undefined)
+
 /** A group that the person made. */
 const SidebarSection = z.object({ id: z.string(), name: z.string(), color: z.string() })
 export type SidebarSection = z.infer<typeof SidebarSection>
 
 export const sidebarSections = setting('sidebar.sections', {
   schema: z.object({
-    list: z.array(SidebarSection),
+    list: z
+      .array(z.unknown())
+      .transform((sections) => sections.flatMap((section) => SidebarSection.safeParse(section).data ?? [])),
     /** The section's id, by that of a session or a project. */
-    assigned: z.record(z.string(), z.string()),
+    assigned: z.record(z.string(), z.string().catch('')),
   }),
   default: { list: [], assigned: {} },
 })
 
 /** The ids of sections and the paths of folders, as the person has sorted them. */
-const sidebarGroupOrder = setting('sidebar.groupOrder', { schema: z.array(z.string()), default: [] })
+const sidebarGroupOrder = setting('sidebar.groupOrder', { schema: textList, default: [] })
 
-const FolderProperties = z.object({ name: z.string().optional(), color: z.string().optional() })
+const FolderProperties = z.object({ name: optionalText, color: optionalText }).catch({})
 export type FolderProperties = z.infer<typeof FolderProperties>
 
 /** By the folder's path. */
-const folderProperties = setting('sidebar.folderProperties', {
+export const folderProperties = setting('sidebar.folderProperties', {
   schema: z.record(z.string(), FolderProperties),
   default: {},
 })
 
-const ProjectProperties = z.object({ color: z.string().optional(), icon: z.string().optional() })
+const ProjectProperties = z.object({ color: optionalText, icon: optionalText }).catch({})
 export type ProjectProperties = z.infer<typeof ProjectProperties>
 
 /** By the project's id. */
