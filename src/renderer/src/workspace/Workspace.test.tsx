@@ -151,6 +151,28 @@ test('whoever restores the last archived session sees it among the others', asyn
   expect(lines()).toEqual(['work', 'Session old', 'Session a', 'Session b', 'empty'])
 })
 
+test('folders that are moved among the archived sessions leave the others in their place', async () => {
+  folders = ['/a', '/b', '/c', '/d']
+  sessions = ['/b', '/d'].map((projectPath) => session(projectPath, { archived: true, projectPath }))
+  const user = await openWorkspace()
+  await user.click(screen.getByRole('button', { name: 'Show archived sessions' }))
+  await chooseFrom(user, /^d/, 'Move up')
+  await waitFor(() => expect(lines()).toEqual(['d', 'Session /d', 'b', 'Session /b']))
+  expect(config['sidebar.groupOrder']).toEqual(['/a', '/d', '/b', '/c'].map((path) => `folder:${path}`))
+})
+
+test('whoever points at a session reads its branch, and that it works in a copy', async () => {
+  sessions = [session('a', { branch: 'main' }), session('b', { branch: 'loom/fix', worktreePath: '/copies/b' })]
+  const user = await openWorkspace()
+  const describe = async (name: RegExp) => {
+    const line = list().getByRole('button', { name })
+    await user.hover(line)
+    return line.closest('[data-row]')?.getAttribute('title')
+  }
+  expect(await describe(/Session a/)).toBe('main')
+  expect(await describe(/Session b/)).toBe('loom/fix · In a copy')
+})
+
 test('a folder leaves with all its sessions, or stays and names those that could not be deleted', async () => {
   const user = await openWorkspace()
   await chooseFrom(user, /^work/, 'Remove folder')

@@ -26,6 +26,8 @@ import { useProjectContents } from './useProjectContents.ts'
 
 interface SessionListProps {
   groups: readonly SidebarGroup[]
+  /** With those that have nothing to show here. They keep their place when the person moves another one. */
+  allGroups: readonly SidebarGroup[]
   selectedSessionId: string | null
   showsArchived: boolean
   arrangement: Arrangement
@@ -169,14 +171,14 @@ function useMarkedKey(): string | undefined {
 }
 
 function useGroupActions(
-  { groups, arrangement, onNewSession }: SessionListProps,
+  { groups, allGroups, arrangement, onNewSession }: SessionListProps,
   toggle: (key: string) => void,
 ): GroupActions {
   const { t } = useTranslation()
   const { ask, openDialog } = useWorkbench()
-  const keys = groups.filter(({ kind }) => kind !== 'others').map(({ key }) => key)
+  const keys = listSortable(groups)
   const move = (source: string, target: string | undefined, position: 'before' | 'after') => {
-    const order = target && reorderKeys(keys, source, target, position)
+    const order = target && reorderKeys(listSortable(allGroups), source, target, position)
     if (order) arrangement.setOrder(order)
   }
   return useStableHandlers<GroupActions>({
@@ -203,6 +205,10 @@ function useGroupActions(
       if (group.kind === 'section') arrangement.putInSection(itemId, group.section.id)
     },
   })
+}
+
+function listSortable(groups: readonly SidebarGroup[]): string[] {
+  return groups.filter(({ kind }) => kind !== 'others').map(({ key }) => key)
 }
 
 function NotLoaded() {

@@ -109,6 +109,8 @@ function describeSession(session: SessionSummary, run: RunRecord): string {
   const { recovery } = session
   const workspaceState = workspaceStates.get(session.id)
   return [
+    session.branch,
+    session.worktreePath !== undefined && t('copy.session'),
     workspaceState === 'dirty' && t('sidebar.workspaceDirty'),
     workspaceState === 'unavailable' && t('sidebar.workspaceUnavailable'),
     effectiveStatus(session, run) === 'waiting_approval' && t('sidebar.status.waiting_approval'),

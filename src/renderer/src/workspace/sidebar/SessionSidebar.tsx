@@ -27,18 +27,23 @@ export function SessionSidebar() {
   const { projects, error: projectsError, reload: reloadProjects } = useProjects(organizationId)
 
   const { sections, assigned, order, folderProperties } = arrangement
-  const groups = useMemo(() => {
-    const all = groupSessions({
-      folders,
-      projects: projects.filter((project) => isArchived(project) === showsArchived),
-      sessions: sessions.filter(({ archived }) => archived === showsArchived),
-      sections,
-      assigned,
-      order,
-      folderProperties,
-    })
-    return showsArchived ? all.filter((group) => !isEmptyGroup(group)) : all
-  }, [projects, sessions, showsArchived, folders, sections, assigned, order, folderProperties])
+  const groups = useMemo(
+    () =>
+      groupSessions({
+        folders,
+        projects: projects.filter((project) => isArchived(project) === showsArchived),
+        sessions: sessions.filter(({ archived }) => archived === showsArchived),
+        sections,
+        assigned,
+        order,
+        folderProperties,
+      }),
+    [projects, sessions, showsArchived, folders, sections, assigned, order, folderProperties],
+  )
+  const shownGroups = useMemo(
+    () => (showsArchived ? groups.filter((group) => !isEmptyGroup(group)) : groups),
+    [groups, showsArchived],
+  )
 
   // Whoever has restored the last archived session or project looks for it among the others.
   const hasArchived = sessions.some(({ archived }) => archived) || projects.some(isArchived)
@@ -91,7 +96,8 @@ export function SessionSidebar() {
       )}
       <div className="min-h-0 flex-1">
         <SessionList
-          groups={groups}
+          groups={shownGroups}
+          allGroups={groups}
           selectedSessionId={session?.id ?? null}
           showsArchived={showsArchived}
           arrangement={arrangement}
