@@ -13,9 +13,9 @@ interface McpArgumentsEditorProps {
 export function McpArgumentsEditor({ args, onChange }: McpArgumentsEditorProps) {
   const { t } = useTranslation()
   const editor = useRef<HTMLFieldSetElement>(null)
-  const add = () => {
-    flushSync(() => onChange([...args, '']))
-    editor.current?.querySelector<HTMLElement>('div:last-of-type > textarea')?.focus()
+  const add = (index: number) => {
+    flushSync(() => onChange(args.toSpliced(index, 0, '')))
+    editor.current?.querySelectorAll('textarea')[index]?.focus()
   }
   return (
     <fieldset ref={editor} className="flex flex-col gap-1.5">
@@ -29,6 +29,11 @@ export function McpArgumentsEditor({ args, onChange }: McpArgumentsEditorProps) 
             spellCheck={false}
             value={argument}
             onChange={(event) => onChange(args.with(index, event.target.value))}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+              event.preventDefault()
+              add(index + 1)
+            }}
             className="font-mono"
           />
           <IconButton
@@ -39,7 +44,7 @@ export function McpArgumentsEditor({ args, onChange }: McpArgumentsEditorProps) 
         </div>
       ))}
       <p className="text-secondary text-muted">{t('mcp.argsHint')}</p>
-      <Button variant="secondary" size="sm" className="self-start" onClick={add}>
+      <Button variant="secondary" size="sm" className="self-start" onClick={() => add(args.length)}>
         <Icon icon={Plus} size="sm" />
         {t('mcp.addArgument')}
       </Button>

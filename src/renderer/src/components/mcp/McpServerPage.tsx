@@ -6,7 +6,7 @@ import { EditorPage } from '../ui/EditorPage.tsx'
 import { Button, ConfirmModal, Field, Icon, InlineError, Input, SegmentedControl, Switch } from '../ui/index.ts'
 import { tellFailure } from '../../store/index.ts'
 import { McpArgumentsEditor } from './McpArgumentsEditor.tsx'
-import { findProblem, type McpFields, readFields, toEntry } from './mcpFields.ts'
+import { findProblem, type McpFields, readFields, takeCommandApart, toEntry } from './mcpFields.ts'
 
 interface McpServerPageProps {
   /** Missing for a new one. */
@@ -31,10 +31,13 @@ export function McpServerPage(props: McpServerPageProps) {
   const [isChecked, setChecked] = useState(false)
   const problem = isChecked ? findProblem(fields, otherNames) : undefined
 
+  const read = readFields(server)
   const change = (part: Partial<McpFields>) => onChange({ ...fields, ...part })
   const save = async () => {
     setChecked(true)
-    if (!findProblem(fields, otherNames)) await onSave(toEntry(fields))
+    if (findProblem(fields, otherNames)) return
+    // A program that is stored may have blanks in its name.
+    await onSave(toEntry(fields.command === read.command ? fields : takeCommandApart(fields)))
   }
   const inputOf = (field: 'command' | 'name' | 'url') => ({
     name: field,
@@ -48,7 +51,7 @@ export function McpServerPage(props: McpServerPageProps) {
     <EditorPage
       title={server?.name ?? t('mcp.add')}
       back={t('mcp.title')}
-      isChanged={JSON.stringify(fields) !== JSON.stringify(readFields(server))}
+      isChanged={JSON.stringify(fields) !== JSON.stringify(read)}
       onSave={save}
       onBack={onBack}
       action={
@@ -80,7 +83,14 @@ export function McpServerPage(props: McpServerPageProps) {
       {fields.transport === 'stdio' ? (
         <>
           <Field label={t('mcp.command')} hint={t('mcp.commandHint')} error={errorOf('command')}>
-            <Input className="font-mono" {...inputOf('command')} />
+            <Input
+              className="font-mono"
+              {...inputOf('command')}
+              onChange={({ target: { value: command }, nativeEvent }) => {
+                const isPasted = 'inputType' in nativeEvent && nativeEvent.inputType === 'insertFromPaste'
+                onChange(isPasted ? takeCommandApart({ ...fields, command }) : { ...fields, command })
+              }}
+            />
           </Field>
           <McpArgumentsEditor args={fields.args} onChange={(args) => change({ args })} />
         </>

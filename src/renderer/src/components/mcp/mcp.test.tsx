@@ -101,6 +101,34 @@ test('arguments are edited one by one, what was typed survives a look elsewhere,
   expect(readNames).toEqual(['files', 'tracker'])
 })
 
+test('a command is taken apart as instructions give it, and Enter begins the next argument', async () => {
+  const { user } = await show()
+  await user.click(await button('Add a server'))
+  await user.type(screen.getByRole('textbox', { name: 'Name' }), 'own')
+  await user.click(screen.getByRole('textbox', { name: 'Program' }))
+  await user.paste(String.raw`node "my server.mjs" --root='C:\my work' it's`)
+  await user.click(await screen.findByRole('textbox', { name: 'Argument 2' }))
+  await user.keyboard('{Enter}a  b{Enter}')
+  await user.click(await button('Remove argument 4'))
+  await user.click(await button('Save'))
+  await button(/^own/)
+  const args = ['my server.mjs', String.raw`--root=C:\my work`, 'a  b', "it's"]
+  expect(servers[2]).toMatchObject({ command: 'node', args })
+})
+
+test.each(['/my tools/server --safe', String.raw`C:\My Tools\server.exe`, 'uvx'])(
+  'the program %s stays as it was typed',
+  async (command) => {
+    const { user } = await show()
+    await user.click(await button(/^files/))
+    await user.clear(screen.getByRole('textbox', { name: 'Program' }))
+    await user.type(screen.getByRole('textbox', { name: 'Program' }), command)
+    await user.keyboard('{Enter}')
+    await button(/^files/)
+    expect(servers[0]).toMatchObject({ command, args: ['files', '--root', '/my work'] })
+  },
+)
+
 test('a new server needs a name of its own and a whole address', async () => {
   const { user } = await show()
   await user.click(await button('Add a server'))

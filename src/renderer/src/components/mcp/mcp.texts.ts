@@ -15,8 +15,7 @@ const en = {
     http: 'Address',
     sse: 'Address (SSE)',
     command: 'Program',
-    commandHint:
-      'Its name or its path, such as npx, without arguments. It runs on this computer, with all that you may do.',
+    commandHint: 'Its name or its path, such as npx. It runs on this computer, with all that you may do.',
     url: 'Address',
     args: 'Arguments',
     argsHint: 'One a line, without quotes.',
@@ -76,8 +75,7 @@ const es: typeof en = {
     http: 'Dirección',
     sse: 'Dirección (SSE)',
     command: 'Programa',
-    commandHint:
-      'Su nombre o su ruta, como npx, sin argumentos. Se ejecuta en este equipo, con todo lo que tú puedes hacer.',
+    commandHint: 'Su nombre o su ruta, como npx. Se ejecuta en este equipo, con todo lo que tú puedes hacer.',
     url: 'Dirección',
     args: 'Argumentos',
     argsHint: 'Uno por línea, sin comillas.',

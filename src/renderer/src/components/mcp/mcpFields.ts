@@ -35,6 +35,17 @@ export function toEntry({ name, transport, command, args, url, isEnabled }: McpF
   return { ...common, transport, command: command.trim(), args: [...args] }
 }
 
+/**
+ * Takes a whole command apart that stands in place of the program, as instructions give it: `node "my server.mjs"`. A path
+ * may have blanks itself, and stays.
+ */
+export function takeCommandApart(fields: McpFields): McpFields {
+  const [program = '', ...args] = fields.command.match(/(?:[^\s"']|"[^"]*"|'[^']*'|["'])+/g) ?? []
+  if (args.length === 0 || !/^[\w.+-]+$/.test(program)) return fields
+  const unquoted = args.map((arg) => arg.replaceAll(/"([^"]*)"|'([^']*)'/g, '$1$2'))
+  return { ...fields, command: program, args: [...unquoted, ...fields.args] }
+}
+
 export function findProblem(fields: McpFields, otherNames: readonly string[]): McpFieldProblem | undefined {
   const { name, transport, command, url } = fields
   if (name.trim() === '') return { field: 'name', text: 'mcp.nameMissing' }
