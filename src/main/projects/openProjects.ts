@@ -14,6 +14,7 @@ import { buildProjectHandlers } from './projectHandlers.ts'
 import { ProjectLists } from './projectLists.ts'
 import { ProjectMembership } from './projectMembership.ts'
 import { ProjectMirror } from './projectMirror.ts'
+import { describeNoteTool } from './projectNoteTool.ts'
 import { ProjectPlans } from './projectPlans.ts'
 import { createProjectService } from './projectService.ts'
 import { ProjectStore } from './projectStore.ts'
@@ -58,7 +59,7 @@ export function openProjects(needs: Needs) {
     ...planSessions.createSessionModule(),
     tools: (sessionId) =>
       createProjectTools({ ...common, resolveOrganizationId: () => config.get(activeOrganization) }, sessionId),
-    lateTools: (sessionId) => [checklists.describeTools(sessionId)],
+    lateTools: (sessionId) => [checklists.describeTools(sessionId), describeNoteTool(common, sessionId)],
     extensions: (sessionId) => [
       {
         name: 'projects',

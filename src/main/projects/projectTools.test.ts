@@ -25,8 +25,11 @@ test('an agent finds the project of its conversation, and writes into its docume
     await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
     return JSON.stringify(asked().at(-1)?.body.messages)
   }
-  expect(await call('project_note', { title: 'Tax', text: 'Included now.' })).toContain('Project ID is required')
-  expect(await call('project_create', { title: 'Shop', idea: 'Sell things' })).toContain(project)
+  await call('project_note', { title: 'Tax', text: 'Included now.' })
+  expect(JSON.stringify(asked().at(-1)?.body.tools)).not.toContain('project_note')
+  // Some models write "" for whatever they leave out.
+  const shopInput = { title: 'Shop', idea: 'Sell things', organizationId: '', repoPath: '' }
+  expect(await call('project_create', shopInput)).toContain(project)
   const listing = await invoke('project:list', { organizationId: 'team' })
   const [shop] = listing.ok ? listing.projects : []
   const projectId = shop!.id
@@ -37,7 +40,7 @@ test('an agent finds the project of its conversation, and writes into its docume
     contributions: [{ text: '## Tax\n\nIncluded now.', authorKind: 'agent', model: 'pretend-large' }],
   })
   await call('project_analysis_write', { section: 'risks', blocks: [{ text: 'Nobody buys.' }] })
-  await call('project_update', { projectId, idea: 'Sell more' })
+  await call('project_update', { projectId, idea: 'Sell more', title: '', phase: '' })
   expect(await call('project_analysis_read', {})).toMatch(/Sell more.*Nobody buys/)
 
   await call('plan_create', { title: 'Basket' })
@@ -45,7 +48,7 @@ test('an agent finds the project of its conversation, and writes into its docume
   const planId = plans.ok ? plans.plans[0]!.id : ''
   expect(await call('project_plan_update', { planId })).toContain('al menos un cambio')
   await call('project_plan_update', { planId, title: 'Cart' })
-  expect(await call('plan_list', {})).toContain('Cart')
+  expect(await call('plan_list', { projectId: '' })).toContain('Cart')
 
   isOnline = false
   expect(await call('project_list', { query: 'MORE' })).toContain('Shop')

@@ -11,7 +11,7 @@ import type { ProjectLists } from './projectLists.ts'
 import type { ProjectMirror } from './projectMirror.ts'
 import type { ProjectService } from './projectService.ts'
 
-export interface ProjectToolNeeds extends Pick<ServiceBase, 'broadcast' | 'now'> {
+export interface ProjectToolNeeds extends Pick<ServiceBase, 'now'> {
   service: ProjectService
   lists: ProjectLists
   mirror: ProjectMirror
@@ -22,14 +22,25 @@ export interface ProjectToolNeeds extends Pick<ServiceBase, 'broadcast' | 'now'>
 }
 
 const text = z.string().trim().min(1)
-const OwnProjectInput = z.object({ projectId: text.optional().describe("Without it, the conversation's own project.") })
+/** Some models write "" for whatever they leave out. */
+const optionalText = z
+  .string()
+  .trim()
+  .optional()
+  .transform((value) => value || undefined)
+const optionalPhase = <Phase extends z.ZodEnum>(phase: Phase) =>
+  phase
+    .or(z.literal(''))
+    .optional()
+    .transform((value) => value || undefined)
+const OwnProjectInput = z.object({ projectId: optionalText.describe("Without it, the conversation's own project.") })
 
 const reading: ToolDeclaration = { owner: 'application', effects: ['read'], targets: () => [], parallel: true }
 const writing: ToolDeclaration = { owner: 'application', effects: ['write'], targets: () => [] }
 
 /** With these, an agent works with the projects that its person shares with others. */
 export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): SessionToolFamily {
-  const { service, lists, mirror, planSessions, sessions, resolveOrganizationId, broadcast, now } = needs
+  const { service, lists, mirror, planSessions, sessions, resolveOrganizationId, now } = needs
   const getSession = () => sessions.store.requireRecord(sessionId)
 
   /** The conversation may have joined a project since it got its tools. */
@@ -61,7 +72,7 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
         inputSchema: OwnProjectInput.extend({
           section: z.enum(ANALYSIS_SECTIONS),
           blocks: z
-            .array(z.object({ id: text.optional(), text: text.describe('Markdown.') }))
+            .array(z.object({ id: optionalText, text: text.describe('Markdown.') }))
             .describe('The whole section. A block that stays keeps its id, because people comment on it.'),
         }),
         declaration: writing,
@@ -106,9 +117,9 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
         description: 'Change the title, the description, the phase or the flags of a plan in a project.',
         inputSchema: OwnProjectInput.extend({
           planId: text,
-          title: text.optional(),
+          title: optionalText,
           description: z.string().optional(),
-          phase: PlanPhaseSchema.optional(),
+          phase: optionalPhase(PlanPhaseSchema),
           flags: ProjectPlanSchema.shape.flags.optional().describe('"pausado" stops the work on the plan.'),
         }),
         declaration: writing,
@@ -126,36 +137,13 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
         },
       }),
       createTool({
-        name: 'project_note',
-        description:
-          "Add a note to the document of this conversation's project: what behaves in another way now, and why it was changed.",
-        inputSchema: z.object({ title: text, text }),
-        declaration: writing,
-        maxRetries: 0,
-        async execute({ title, text: note }) {
-          const id = resolveProjectId()
-          const answer = await service.contribute({
-            projectId: id,
-            text: `## ${title}\n\n${note}`,
-            authorKind: 'agent',
-            model: getSession().modelId,
-          })
-          if (!answer.ok) {
-            const reason = answer.error === 'not_deployed' ? NOT_DEPLOYED : answer.error
-            throw new Error(`No se pudo anexar "${title}" al documento del proyecto: ${reason}`)
-          }
-          broadcast({ kind: 'project-updated', payload: { projectId: id } })
-          return `Anotado en el documento del proyecto: "${title}".`
-        },
-      }),
-      createTool({
         name: 'project_create',
         description: 'Create a project, which all members of the organization see.',
         inputSchema: z.object({
           title: text,
           idea: text.describe('What the project is about, in Markdown.'),
-          organizationId: text.optional().describe('Without it, the one that the user works in.'),
-          repoPath: text.optional().describe("Without it, the conversation's folder."),
+          organizationId: optionalText.describe('Without it, the one that the user works in.'),
+          repoPath: optionalText.describe("Without it, the conversation's folder."),
         }),
         declaration: writing,
         maxRetries: 0,
@@ -170,8 +158,8 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
         name: 'project_list',
         description: 'List the projects of an organization.',
         inputSchema: z.object({
-          organizationId: text.optional(),
-          query: text.optional().describe('Part of a title, a folder or an idea.'),
+          organizationId: optionalText,
+          query: optionalText.describe('Part of a title, a folder or an idea.'),
         }),
         declaration: reading,
         async execute({ organizationId = resolveOrganizationId(), query = '' }) {
@@ -210,9 +198,9 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
         description: 'Change the title, the idea or the phase of a project.',
         inputSchema: z.object({
           projectId: text,
-          idea: text.optional(),
-          title: text.optional(),
-          phase: ProjectPhaseSchema.optional(),
+          idea: optionalText,
+          title: optionalText,
+          phase: optionalPhase(ProjectPhaseSchema),
         }),
         declaration: writing,
         maxRetries: 0,
@@ -229,9 +217,6 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
     ],
   }
 }
-
-const NOT_DEPLOYED =
-  'esa parte del servicio de cuentas todavía no está publicada. No es un fallo de tu llamada ni del plan: no reintentes, avisa de que falta desplegarla.'
 
 function expect<Success>(answer: ProjectResult<Success>, failure: string): Success {
   if (answer.ok) return answer

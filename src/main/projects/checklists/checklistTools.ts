@@ -76,8 +76,8 @@ export function createChecklistTools({ service, projectId, announce }: Needs): A
       channels['checklist:createCategory'].input.omit(ofProject),
       (input) => service.createChecklistCategory({ ...input, projectId }),
     ),
-    defineChange('checklist_create_item', 'Add a task to a checklist.', ItemInput, ({ categoryId = null, ...input }) =>
-      service.createChecklistItem({ ...readDays(input), categoryId, projectId }),
+    defineChange('checklist_create_item', 'Add a task to a checklist.', ItemInput, ({ categoryId, ...input }) =>
+      service.createChecklistItem({ ...readDays(input), categoryId: categoryId || null, projectId }),
     ),
     defineChange(
       'checklist_update_item',

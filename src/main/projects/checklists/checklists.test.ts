@@ -19,7 +19,7 @@ test('an agent works on the checklists of its project with the people, and on no
   }
   const add = {
     call: 'checklist_create_item',
-    input: { checklistId, title: 'Test the basket', dueDate: '2027-01-31', endDate: '' },
+    input: { checklistId, title: 'Test the basket', dueDate: '2027-01-31', endDate: '', categoryId: '' },
   }
   const late = { checklistId, itemId: 'gone', expectedVersion: 1, status: 'done' }
   server.play({
