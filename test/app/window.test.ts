@@ -1,5 +1,6 @@
 import { mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { language } from '@loomdesk/ipc/areas/system'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -73,7 +74,7 @@ test.skipIf(process.platform === 'win32')(
     // A newer one, which a page shows that does not know better.
     await ask(application, 'session:create', { projectPath, environmentId: 'local' })
 
-    application.killBrowser()
+    application.signalBrowser('SIGKILL')
     const reopened = await application.connect()
     await reopened.getByText('I build it.').waitFor()
     writeFileSync(join(projectPath, 'go.txt'), '')
@@ -98,6 +99,23 @@ test.skipIf(process.platform === 'win32')(
     }
     await notices.waitFor()
     expect(await notices.count()).toBe(1)
+  },
+)
+
+test.skipIf(process.platform === 'win32')(
+  'what pages have stored last is there after a crash, also where the browser is too busy to save it at once',
+  async () => {
+    const computer = new Computer()
+    const first = await computer.start()
+    await first.page!.evaluate(() => localStorage.setItem('draft', 'Half a sen'))
+    first.signalBrowser('SIGSTOP')
+    first.process.kill('SIGKILL')
+    await first.ended()
+    const second = computer.launch()
+    await sleep(3000)
+    first.signalBrowser('SIGCONT')
+    const page = await second.connect()
+    expect(await page.evaluate(() => localStorage.getItem('draft'))).toBe('Half a sen')
   },
 )
 

@@ -181,11 +181,11 @@ export class Application {
     return this.process.exitCode
   }
 
-  /** Ends the program that shows the window, and nothing else. */
-  killBrowser(): void {
+  /** To the program that shows the window, and nothing else. */
+  signalBrowser(signal: NodeJS.Signals): void {
     // The lock is a link to the machine's name and the process's id.
     const owner = readlinkSync(join(dirname(this.#debuggingAddress), 'SingletonLock'))
-    process.kill(Number(owner.split('-').at(-1)), 'SIGKILL')
+    process.kill(Number(owner.split('-').at(-1)), signal)
   }
 
   async kill(): Promise<void> {

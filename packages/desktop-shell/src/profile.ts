@@ -86,6 +86,9 @@ function preferencesOf(folder: string): string {
   return join(folder, 'Default', 'Preferences')
 }
 
+/** A busy machine takes long to save what pages have stored. By force, all that was typed in the last minute would be lost. */
+const MAX_SAVING_MS = 10_000
+
 /**
  * A browser that outlived its application, or the lock of one that lost its power, would keep the next one from starting.
  * Windows has no such lock: there the folder is free as soon as the process has ended.
@@ -97,7 +100,7 @@ async function endLeftOver(folder: string): Promise<void> {
   const processId = Number(owner.split('-').at(-1))
   const isLeftOver = () => runsWith(processId, `--user-data-dir=${folder}`)
   // It notices by itself that its application is gone, and saves its files.
-  for (let waited = 0; waited < 1000 && isLeftOver(); waited += 50) await sleep(50)
+  for (let waited = 0; waited < MAX_SAVING_MS && isLeftOver(); waited += 50) await sleep(50)
   if (isLeftOver()) process.kill(processId, 'SIGKILL')
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
     rmSync(join(folder, name), { force: true })
