@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { hasFocus } from '../support/hasFocus.ts'
@@ -95,8 +95,14 @@ test('a person corrects a plan while an agent works through it, and moves its ta
 })
 
 async function findLine(page: Page, title: string) {
-  const { x, y, height } = (await page.getByRole('button', { name: title, exact: true }).boundingBox())!
+  const { x, y, height } = await findPlace(page.getByRole('button', { name: title, exact: true }))
   return { x: x + 20, y: y + height / 2 }
+}
+
+/** Waits until the control stands still, since its panel may be on its way in. */
+async function findPlace(control: Locator) {
+  await control.click({ trial: true })
+  return (await control.boundingBox())!
 }
 
 async function moveByMouse(page: Page, moved: string, target: string): Promise<void> {
@@ -117,7 +123,7 @@ async function becomePhone(page: Page): Promise<void> {
 
 async function moveByFinger(page: Page, moved: string, target: string): Promise<void> {
   const devTools = await page.context().newCDPSession(page)
-  const handle = (await page.getByRole('button', { name: `Move “${moved}”` }).boundingBox())!
+  const handle = await findPlace(page.getByRole('button', { name: `Move “${moved}”` }))
   const [x, from, to] = [handle.x + handle.width / 2, handle.y + handle.height / 2, (await findLine(page, target)).y]
   await devTools.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: [{ x, y: from }] })
   for (const part of [0.2, 0.6, 1]) {

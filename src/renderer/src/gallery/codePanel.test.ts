@@ -113,6 +113,8 @@ test.for(['phone', 'desktop'] as const)('ten changed files are read, commented a
       .locator('[data-testid=virtuoso-scroller]')
       .last()
       .evaluate((list) => list.scrollTo(0, 1e9))
+    // Until it is known what the person may do, a press on a line does nothing.
+    await lastLine.getByRole('button', { disabled: false }).waitFor()
     await lastLine.getByText('30;').tap()
     await page.getByRole('textbox', { name: 'Comment' }).fill('One is enough.')
     await page.getByRole('button', { name: 'Comment', exact: true }).tap()
