@@ -11,6 +11,7 @@ import type { MemoryFolders } from './memoryFolders.ts'
 import {
   appendMemoryIndexEntry,
   ensureMemoryDir,
+  MEMORY_ENTRYPOINT_NAME,
   readEntrypoint,
   removeMemoryIndexEntry,
   resolveMemoryEntrypoint,
@@ -47,6 +48,7 @@ export class MemoryEditor {
         ...(type !== undefined && { type }),
         ageDays: memoryAgeDays(mtimeMs, now()),
       })),
+      ...(index !== '' && { indexFileName: MEMORY_ENTRYPOINT_NAME }),
       indexTruncated: truncateEntrypoint(index) !== index,
       customDirectory: directory !== folders.resolveDefaultMemoryDir(projectPath),
       oversized: memories.filter(({ oversized }) => oversized).map(({ fileName }) => fileName),

@@ -28,6 +28,8 @@ export interface MemoryListing {
     type?: string
     ageDays: number
   }[]
+  /** The file with which every session begins: the list of the others, and whatever else agents write into it. */
+  indexFileName?: string
   /** The list of them has become so long that sessions begin with a part of it. */
   indexTruncated: boolean
   /** The person has chosen it, and it may be one that several machines share. */

@@ -21,7 +21,7 @@ beforeEach(() => {
   files = { enabled: true, entries, indexTruncated: false, customDirectory: false, oversized: [] }
   config = {
     'memory.enabled': true,
-    'memory.runtime': { automaticRecall: true, maxMemories: 5, latencyBudgetMs: 5000, preloadRam: false, model: null },
+    'memory.runtime': { automaticRecall: true, maxMemories: 7, latencyBudgetMs: 5000, preloadRam: false, model: null },
   }
   bridge.answer({
     'session:list': [sessionOf('greeter')],
@@ -99,6 +99,22 @@ test('what an agent has saved shows its sentence, and the text behind it when th
   await screen.findByRole('button', { name: /Ana leads the shop/ })
 })
 
+test('notes that an agent has written into the list of memories can be read and emptied', async () => {
+  files = { ...files, entries: [], indexFileName: 'MEMORY.md', indexTruncated: true }
+  const writes: object[] = []
+  bridge.answer({
+    'memory:read': { text: 'We use tabs in Go.' },
+    'memory:write': ({ fileName, text }) => void writes.push({ fileName, text }),
+  })
+  const user = await show()
+  expect(screen.queryByText(/^Nothing yet. In a conversation/)).toBeNull()
+  await user.click(screen.getByRole('button', { name: 'The list with which every session begins' }))
+  await user.clear(await screen.findByDisplayValue('We use tabs in Go.'))
+  expect(screen.queryByRole('button', { name: 'Delete' })).toBeNull()
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await waitFor(() => expect(writes).toEqual([{ fileName: 'MEMORY.md', text: '' }]))
+})
+
 test('what an agent has written meanwhile is shown before the text of the person takes its place', async () => {
   let text = 'Ana.'
   const writes: object[] = []
@@ -150,6 +166,7 @@ test('all notes go only after a question that counts them', async () => {
 test('a wait that is too short or too long is explained, and the old one holds', async () => {
   const user = await show()
   const field = await screen.findByRole('spinbutton', { name: 'Longest wait, in seconds' })
+  expect(screen.getByRole('combobox', { name: 'At most, for one message' })).toHaveProperty('value', '7')
   await user.clear(field)
   await user.type(field, '0')
   await user.tab()

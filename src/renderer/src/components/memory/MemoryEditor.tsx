@@ -25,6 +25,8 @@ export function MemoryEditor({ place, project }: { place: MemoryPlace; project: 
     return error === null ? <Skeleton className="h-24" /> : <InlineError onRetry={memory.reload}>{error}</InlineError>
 
   const { proposals, notes, files } = value
+  const { indexFileName } = files
+  const hasFiles = files.entries.length > 0 || indexFileName !== undefined
   if (!files.enabled) return <p className="text-pretty text-muted">{t('memory.off')}</p>
   const onChange = () => memory.reload()
   const describeProposal = ({ description, subject, text }: MemoryProposalSummary) =>
@@ -92,10 +94,24 @@ export function MemoryEditor({ place, project }: { place: MemoryPlace; project: 
       <div>
         <h3 className="font-medium">{t('memory.saved')}</h3>
         <p className="text-secondary text-pretty text-muted">
-          {t(files.entries.length === 0 ? 'memory.savedNothing' : 'memory.savedHint')}
+          {t(hasFiles ? 'memory.savedHint' : 'memory.savedNothing')}
         </p>
-        {files.entries.length > 0 && (
+        {hasFiles && (
           <ul className="mt-2">
+            {indexFileName !== undefined && (
+              <MemoryRow
+                text={t('memory.index')}
+                renderEditor={(close) => (
+                  <MemoryFileEditor
+                    place={place}
+                    fileName={indexFileName}
+                    isIndex
+                    onClose={close}
+                    onChange={onChange}
+                  />
+                )}
+              />
+            )}
             {files.entries.map(({ fileName, description, ageDays }) => (
               <MemoryRow
                 key={fileName}

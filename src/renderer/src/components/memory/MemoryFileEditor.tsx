@@ -11,6 +11,8 @@ import { keyOfPlace } from './projectMemory.ts'
 interface MemoryFileEditorProps {
   place: MemoryPlace
   fileName: string
+  /** It can be emptied, but not deleted. */
+  isIndex?: boolean
   onClose(): void
   onChange(): Promise<void>
 }
@@ -21,7 +23,7 @@ interface Draft extends MemoryText {
 }
 
 /** What an agent has saved: the sentence by which it is found, and the text behind it. */
-export function MemoryFileEditor({ place, fileName, onClose, onChange }: MemoryFileEditorProps) {
+export function MemoryFileEditor({ place, fileName, isIndex, onClose, onChange }: MemoryFileEditorProps) {
   const { t } = useTranslation()
   const [saved, setSaved] = useState<MemoryText>()
   const {
@@ -53,7 +55,7 @@ export function MemoryFileEditor({ place, fileName, onClose, onChange }: MemoryF
     await onChange()
   }
   return (
-    <MemoryForm onSave={save} onDelete={remove} onEnd={end} onClose={onClose}>
+    <MemoryForm onSave={save} onDelete={isIndex ? undefined : remove} onEnd={end} onClose={onClose}>
       {description !== undefined && (
         <Field label={t('memory.description')} hint={t('memory.descriptionHint')}>
           <Input

@@ -4,7 +4,7 @@ import { useTranslation } from '../../i18n/index.ts'
 
 interface MemoryRowProps {
   text: string
-  ageDays: number
+  ageDays?: number
   /** Takes the place of the row while the person changes it. */
   renderEditor(close: () => void): ReactNode
 }
@@ -24,9 +24,11 @@ export function MemoryRow({ text, ageDays, renderEditor }: MemoryRowProps) {
         className="focus-ring -mx-2 flex min-h-control w-[calc(100%+1rem)] cursor-default items-baseline justify-between gap-4 rounded-control px-2 py-1.5 text-left transition-colors hover:bg-fg/4"
       >
         <span className="min-w-0 wrap-anywhere whitespace-pre-wrap">{text}</span>
-        <span className="shrink-0 text-secondary text-muted tabular-nums">
-          {ageDays === 0 ? t('memory.today') : t('memory.days', { count: ageDays })}
-        </span>
+        {ageDays !== undefined && (
+          <span className="shrink-0 text-secondary text-muted tabular-nums">
+            {ageDays === 0 ? t('memory.today') : t('memory.days', { count: ageDays })}
+          </span>
+        )}
       </button>
     </li>
   )

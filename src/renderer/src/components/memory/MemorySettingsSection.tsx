@@ -68,7 +68,7 @@ function RecallFields({ settings, onChange }: RecallFieldsProps) {
           <SettingRow label={t('memory.maxMemories')}>
             <Select
               aria-label={t('memory.maxMemories')}
-              options={[1, 3, 5, 10, 20].map((count) => ({ value: String(count), label: String(count) }))}
+              options={listCounts(maxMemories).map((count) => ({ value: String(count), label: String(count) }))}
               value={String(maxMemories)}
               onChange={(event) => onChange({ maxMemories: Number(event.target.value) })}
               className="w-full"
@@ -87,6 +87,11 @@ function RecallFields({ settings, onChange }: RecallFieldsProps) {
       )}
     </>
   )
+}
+
+/** Another program may have stored any number up to the largest. */
+function listCounts(stored: number): number[] {
+  return [...new Set([1, 3, 5, 10, 20, stored])].toSorted((a, b) => a - b)
 }
 
 function RecallModel({ settings: { model }, onChange }: RecallFieldsProps) {
