@@ -93,6 +93,16 @@ test.each(['a drive', 'the data directory'])(
   },
 )
 
+test('A session goes on in its project when the last copy in a folder of the person was removed', async () => {
+  const root = join(world.root, 'copies')
+  mkdirSync(root)
+  await world.config.set(worktreesRoot, root)
+  const { id, worktreePath: path = '' } = await createInCopy()
+  await world.invoke('worktree:remove', { path, projectPath: world.project })
+  await createInCopy('loom/work-2')
+  expect(await get(id)).toMatchObject({ workspaceRoot: world.project })
+})
+
 test('A session changes only into a repository with commits, and not out of its own copy', async () => {
   const inCopy = await createInCopy()
   const sessionId = await world.create()

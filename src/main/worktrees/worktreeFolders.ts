@@ -35,6 +35,9 @@ export class WorktreeFolders {
     const folder = own ?? join(configured ?? this.defaultRoot, nameOf(projectPath))
     this.#needs.onMaking?.()
     mkdirSync(folder, { recursive: true })
+    // Thus a folder of the person's is empty only while its drive is missing, and not once the last worktree is gone. Git does
+    // not see it inside of a project.
+    if (own !== undefined || configured !== undefined) mkdirSync(join(folder, '.loomdesk'), { recursive: true })
     return folder
   }
 
