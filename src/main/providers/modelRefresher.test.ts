@@ -158,6 +158,20 @@ test('an account whose key is refused offers the known models, but fails its tes
   await expect(refresher.testConnection(id)).rejects.toThrow(`${server.url} wants an API key.`)
 })
 
+test.each([
+  { type: 'lmstudio', list: '/v1/models' },
+  { type: 'ollama', list: '/api/tags' },
+] as const)('a server of the type $type that wants a key gets it, or asks for it', async ({ type, list }) => {
+  const server = await serve({ [list]: { data: [{ id: 'large' }], models: [{ name: 'large' }] } })
+  const { providers, refresher } = openTestProviders()
+  const { id } = await providers.upsertProvider({ type, name: 'Mine', baseUrl: server.origin, apiKey: KEY })
+  expect(await refresher.testConnection(id)).toMatchObject({ ok: true, models: 1 })
+  expect(server.requests.map(({ headers }) => headers.authorization)).toContain(`Bearer ${KEY}`)
+  const guarded = await serve({ [list]: 401 })
+  await providers.upsertProvider({ id, type, name: 'Mine', baseUrl: guarded.origin, apiKey: '' })
+  await expect(refresher.testConnection(id)).rejects.toThrow(`${guarded.origin} wants an API key.`)
+})
+
 test('a server without models empties the list', async () => {
   const server = await serve({ '/api/tags': { models: [] } })
   const { providers, refresher } = openTestProviders()

@@ -1,7 +1,7 @@
 import { fetchJson } from '../fetchJson.ts'
 import { getDefaultBaseUrl } from '../modelServices.ts'
 import { refuse } from '../refuse.ts'
-import type { DiscoveredModel, DiscoveryRequest } from './discoveredModel.ts'
+import { type DiscoveredModel, type DiscoveryRequest, readHeaders } from './discoveredModel.ts'
 import { explainLocalFailure, explainServerFailure } from './explainFailure.ts'
 import { parseOpenAiModelList } from './openAiModels.ts'
 import { withoutVersion } from './version.ts'
@@ -20,27 +20,27 @@ export function listCompatibleModels(request: DiscoveryRequest): Promise<Discove
   return listModelsAt(baseUrl ?? getDefaultBaseUrl(type), request)
 }
 
-export async function listLmStudioModels({ record, signal }: DiscoveryRequest): Promise<DiscoveredModel[]> {
+export async function listLmStudioModels(request: DiscoveryRequest): Promise<DiscoveredModel[]> {
+  const { record, apiKey, signal } = request
   const baseUrl = record.baseUrl ?? getDefaultBaseUrl('lmstudio') ?? ''
   const url = `${withoutVersion(baseUrl)}/v1/models`
   try {
-    return parseOpenAiModelList(await fetchJson(url, { headers: record.headers, signal }))
+    return parseOpenAiModelList(await fetchJson(url, { headers: readHeaders(request), signal }))
   } catch (error) {
-    throw explainLocalFailure('LM Studio', baseUrl, error)
+    throw explainLocalFailure('LM Studio', baseUrl, apiKey, error)
   }
 }
 
-async function listModelsAt(
-  baseUrl: string | undefined,
-  { record, apiKey, signal }: DiscoveryRequest,
-): Promise<DiscoveredModel[]> {
+async function listModelsAt(baseUrl: string | undefined, request: DiscoveryRequest): Promise<DiscoveredModel[]> {
+  const { apiKey, signal } = request
   if (!baseUrl) {
     const message = 'This provider has no baseUrl configured — set one before discovering models.'
     throw refuse('baseUrl-missing', message)
   }
-  const headers = apiKey ? { ...record.headers, authorization: `Bearer ${apiKey}` } : record.headers
   try {
-    return parseOpenAiModelList(await fetchJson(`${baseUrl.replace(/\/+$/, '')}/models`, { headers, signal }))
+    return parseOpenAiModelList(
+      await fetchJson(`${baseUrl.replace(/\/+$/, '')}/models`, { headers: readHeaders(request), signal }),
+    )
   } catch (error) {
     throw explainServerFailure(baseUrl, apiKey, error)
   }

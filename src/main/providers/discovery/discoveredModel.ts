@@ -21,3 +21,8 @@ export interface DiscoveryRequest {
   /** Whoever tests a connection wants to hear of its failure, also where a list could be had without it. */
   isTest?: boolean
 }
+
+/** What a request for the list sends along: the key as chats do, and what the person has added. */
+export function readHeaders({ record, apiKey }: DiscoveryRequest): Record<string, string> | undefined {
+  return apiKey ? { ...record.headers, authorization: `Bearer ${apiKey}` } : record.headers
+}

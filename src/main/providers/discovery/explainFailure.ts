@@ -6,7 +6,13 @@ import { refuse } from '../refuse.ts'
 export const NO_MODEL_LIST = 'The server answers, but with no list of models. Its address often ends with "/v1".'
 
 /** For a server that people start themselves. */
-export function explainLocalFailure(server: string, address: string, error: unknown): Error {
+export function explainLocalFailure(
+  server: string,
+  address: string,
+  apiKey: string | undefined,
+  error: unknown,
+): Error {
+  if (error instanceof HttpStatusError && error.isAboutKey) return explainServerFailure(address, apiKey, error)
   return explain(error, 'baseUrl-stopped', `Cannot reach ${server} at ${address} — is it running?`, { server, address })
 }
 

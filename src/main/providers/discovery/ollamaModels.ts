@@ -1,17 +1,18 @@
 import { isRecord } from '@loomdesk/engine-shared'
 import { fetchJson } from '../fetchJson.ts'
 import { getDefaultBaseUrl } from '../modelServices.ts'
-import type { DiscoveredModel, DiscoveryRequest } from './discoveredModel.ts'
+import { type DiscoveredModel, type DiscoveryRequest, readHeaders } from './discoveredModel.ts'
 import { explainLocalFailure } from './explainFailure.ts'
 import { readEntries, readId, readTokens } from './openAiModels.ts'
 import { withoutVersion } from './version.ts'
 
 /** The models that an Ollama server has, each with what the server says about it. */
-export async function listOllamaModels({ record, signal }: DiscoveryRequest): Promise<DiscoveredModel[]> {
+export async function listOllamaModels(request: DiscoveryRequest): Promise<DiscoveredModel[]> {
+  const { record, apiKey, signal } = request
   const root = ollamaRootUrl(record.baseUrl)
-  const { headers } = record
+  const headers = readHeaders(request)
   const answer = await fetchJson(`${root}/api/tags`, { headers, signal }).catch((error: unknown) => {
-    throw explainLocalFailure('Ollama', root, error)
+    throw explainLocalFailure('Ollama', root, apiKey, error)
   })
   const models = readEntries(answer, 'models')
     .map((entry) => ({
@@ -21,9 +22,9 @@ export async function listOllamaModels({ record, signal }: DiscoveryRequest): Pr
     .filter(({ id }) => id !== '')
   return Promise.all(
     models.map(async (model) => {
-      const request = { method: 'POST', body: { model: model.id }, headers, signal }
+      const question = { method: 'POST', body: { model: model.id }, headers, signal }
       // The list is good also without this.
-      const description = await fetchJson(`${root}/api/show`, request).catch(() => undefined)
+      const description = await fetchJson(`${root}/api/show`, question).catch(() => undefined)
       return isRecord(description) ? describeModel(model, description) : model
     }),
   )
