@@ -58,7 +58,10 @@ export function readModelFields(cache: ProviderModelCache, id: string): ModelFie
 export function toPricingDeclaration({ pricing, hours }: ModelFields): ModelPricingDeclaration {
   return {
     pricing: readPrices(pricing),
-    windows: hours.map((window) => ({ ...window, pricing: readPrices(window.pricing) })),
+    // Stored without a day, they would hold on every one.
+    windows: hours
+      .filter(({ days }) => days.length > 0)
+      .map((window) => ({ ...window, pricing: readPrices(window.pricing) })),
   }
 }
 

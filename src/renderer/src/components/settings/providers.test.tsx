@@ -263,11 +263,15 @@ test('models are hidden, renamed and corrected, and a change that is not stored 
   await user.click(screen.getByRole('button', { name: 'Save' }))
   expect(screen.getByRole('alert').textContent).toContain('Enter an amount')
   await user.type(screen.getByLabelText('Answer'), '{Backspace}{Backspace}')
-  for (let count = 0; count < 2; count++) {
+  for (let count = 0; count < 3; count++) {
     await user.click(screen.getByRole('button', { name: 'Hours with another price' }))
   }
-  await user.click(screen.getAllByRole('button', { name: 'Remove these hours' })[1]!)
-  await user.click(screen.getByRole('button', { name: 'Fri' }))
+  await user.click(screen.getAllByRole('button', { name: 'Remove these hours' })[2]!)
+  // Hours that hold on no day do not hold on all of them.
+  for (const day of ['Mon', 'Tue', 'Wed', 'Thu', 'Fri']) {
+    await user.click(screen.getAllByRole('button', { name: day })[1]!)
+  }
+  await user.click(screen.getAllByRole('button', { name: 'Fri' })[0]!)
   await user.selectOptions(screen.getByLabelText('Sees pictures'), 'Yes')
   await user.click(screen.getByRole('button', { name: 'Save' }))
   await screen.findByText('$0 / $1.50')
