@@ -30,16 +30,16 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
       const defaultValue = entry.description || URL.parse(entry.defaultBaseUrl ?? '')?.host || ''
       return { ...entry, description: t(`providerService.${entry.id}`, { defaultValue }) }
     })
-  // Two letters stand in many descriptions, but few names begin with them.
-  const isNamed = ({ name }: ProviderCatalogEntry) => simplifyText(name).startsWith(simplifyText(search.trim()))
-  const found = services.filter(({ name, family, description }) => matchesSearch(search, name, family, description))
-  const matches = [...found.filter(isNamed), ...found.filter((entry) => !isNamed(entry))]
   const ownServer = {
     ...CUSTOM_ENDPOINT,
     name: t('settings.customProvider'),
     description: t('settings.customProviderHint'),
   }
-  const best = matches[0] ?? (matchesSearch(search, ownServer.name, ownServer.description) ? ownServer : undefined)
+  // Two letters stand in many descriptions, but few names begin with them.
+  const isNamed = ({ name }: ProviderCatalogEntry) => simplifyText(name).startsWith(simplifyText(search.trim()))
+  const found = [...services, ownServer].filter(({ name, description }) => matchesSearch(search, name, description))
+  const matches = [...found.filter(isNamed), ...found.filter((entry) => !isNamed(entry))]
+  const [best] = matches
   const moveFocus = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (!step || !picker.current) return
@@ -64,7 +64,7 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
       />
       {!best && services.length > 0 && <output className="text-muted">{t('common.nothingFound')}</output>}
       <ul className="divide-y divide-border rounded-block border border-border bg-surface">
-        {[...matches, ownServer].map((entry) => (
+        {[...new Set([...matches, ownServer])].map((entry) => (
           <Choice key={entry.id} name={entry.name} description={entry.description} onPick={() => onPick(entry)} />
         ))}
       </ul>

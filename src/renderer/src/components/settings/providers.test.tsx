@@ -81,6 +81,19 @@ test('the press that picks the first match does not send its empty form', async 
   expect(screen.queryByRole('alert')).toBeNull()
 })
 
+test.each([
+  ['compatible', ['OpenAI-compatible server']],
+  ['openai', ['OpenAI', 'OpenAI-compatible server']],
+  ['claude', ['Anthropic']],
+])('who looks for a provider by "%s" finds %j first, and few others', async (search, names) => {
+  startProviderService()
+  const user = openSettings()
+  await user.type(await screen.findByRole('searchbox'), search)
+  const found = screen.getAllByRole('listitem').map(({ textContent }) => textContent)
+  expect(found.slice(0, names.length)).toEqual(names.map((name) => expect.stringMatching(new RegExp(`^${name}`))))
+  expect(found.length).toBeLessThan(6)
+})
+
 test('a server is found without the end of its address, and its first session is one step away', async () => {
   const server = await serve({ '/v1/models': { data: [{ id: 'large' }] } })
   startProviderService()
