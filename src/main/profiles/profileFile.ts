@@ -72,8 +72,7 @@ function readFrontmatter(data: Record<string, unknown>): z.output<typeof Frontma
 
 /** Writes what a person has said of an agent into its file. All else that stands in the file's head stays. */
 export function writeProfile(previous: string, draft: ProfileDraft): string {
-  const { body } = parseMarkdownFrontmatter(previous)
-  const head = changeMarkdownFrontmatter(previous.slice(0, previous.length - body.length), {
+  const head = {
     name: draft.name.trim(),
     description: draft.description.trim(),
     models: draft.models.length > 0 ? draft.models : undefined,
@@ -84,8 +83,8 @@ export function writeProfile(previous: string, draft: ProfileDraft): string {
     // How a single model was written before there were lists.
     providerId: undefined,
     modelId: undefined,
-  })
-  return `${head}\n${draft.systemPrompt.trim()}\n`
+  }
+  return changeMarkdownFrontmatter(previous, head, `\n${draft.systemPrompt.trim()}\n`)
 }
 
 function problem(message: string, reason: string, params?: Record<string, unknown>): Error {

@@ -101,6 +101,13 @@ test('an edit stays in the file that people have named, and keeps what the form 
   ])
 })
 
+test('an edit changes no more lines than it has to, whatever these end with', async () => {
+  const lines = ['\uFEFF---', 'name: backend # mine', 'description: Does it.', '---', '', 'Look.', 'Do it.', '']
+  const { save, read, toPath } = openWorld({ 'own/backend.yml': lines.join('\r\n') })
+  await save({ description: 'Does all.', systemPrompt: 'Look.\nDo it.' }, toPath('own/backend.yml'))
+  expect(read('own/backend.yml')).toBe(lines.with(2, 'description: Does all.').join('\r\n'))
+})
+
 test('a profile can change its name, also in the case of letters alone, and move to the project', async () => {
   const { save, toPath, listFiles } = openWorld({ 'own/backend.yml': file('') })
   await save({ name: 'Backend' }, toPath('own/backend.yml'))

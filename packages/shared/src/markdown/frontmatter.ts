@@ -31,8 +31,15 @@ export function formatMarkdownFrontmatter(data: Record<string, unknown>, body: s
   return `---\n${stringify(data, { lineWidth: 0 })}---\n${body}`
 }
 
-/** Changes members of a file's frontmatter, and leaves its comments and all else as they are. Undefined takes a member away. */
-export function changeMarkdownFrontmatter(content: string, changes: Readonly<Record<string, unknown>>): string {
+/**
+ * Changes members of a file's frontmatter, and its text where one is given. Comments, line ends and all else stay as they
+ * are. Undefined takes a member away.
+ */
+export function changeMarkdownFrontmatter(
+  content: string,
+  changes: Readonly<Record<string, unknown>>,
+  newBody?: string,
+): string {
   const { body, parseError } = parseMarkdownFrontmatter(content)
   const source = parseError === undefined ? FRONTMATTER_REGEX.exec(content)?.[1] : undefined
   const written = parseDocument(source ?? '')
@@ -42,5 +49,9 @@ export function changeMarkdownFrontmatter(content: string, changes: Readonly<Rec
     else document.set(key, value)
   }
   const isEmpty = isMap(document.contents) && document.contents.items.length === 0
-  return isEmpty ? body : `---\n${document.toString({ lineWidth: 0 })}---\n${body}`
+  const head = isEmpty ? '' : `---\n${document.toString({ lineWidth: 0 })}---\n`
+  const lineEnd = content.includes('\r\n') ? '\r\n' : '\n'
+  const write = (text: string) => text.replaceAll(/\r?\n/g, lineEnd)
+  const mark = content.startsWith('\uFEFF') ? '\uFEFF' : ''
+  return mark + write(head) + (newBody === undefined ? body.replace(/^\uFEFF/, '') : write(newBody))
 }
