@@ -27,6 +27,18 @@ test('only who may launch makes a session, and then its folder is in the sidebar
   await expect(invoke('session:list')).resolves.toStrictEqual([session])
 })
 
+test('nobody gives a session a title that would fill the list of all', async () => {
+  const { base, project, start } = await prepareWorld()
+  const run = await start()
+  const { permissions, invoke } = openChannels(run, base)
+  permissions.setRole('owner')
+  const title = 'x'.repeat(1_000_000)
+  const { id: sessionId } = run.create(project)
+  await expect(invoke('session:rename', { sessionId, title })).rejects.toThrow('title')
+  const input = { projectPath: project, environmentId: 'local', title }
+  await expect(invoke('session:create', input)).rejects.toThrow('title')
+})
+
 test('a program that repeats a creation gets no second session, and none in the place of another', async () => {
   const { base, project, start } = await prepareWorld()
   const { permissions, invoke } = openChannels(await start(), base)

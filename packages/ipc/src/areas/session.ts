@@ -249,6 +249,9 @@ export interface LiveToolBlock {
 
 export const SessionListInput = z.strictObject({ includeArchived: z.boolean().optional() }).optional()
 
+/** It is written with each change of any session. Those of earlier versions may be longer. */
+const Title = z.string().trim().min(1).max(500)
+
 export const SessionCreateInput = z.strictObject({
   projectPath: z.string().min(1),
   kind: z.literal('session').default('session'),
@@ -256,7 +259,7 @@ export const SessionCreateInput = z.strictObject({
   mode: z.enum(SESSION_MODES).optional(),
   providerId: z.string().min(1).optional(),
   modelId: z.string().min(1).optional(),
-  title: z.string().trim().min(1).optional(),
+  title: Title.optional(),
   spendLimitUsd: z.number().positive().optional(),
   contextWindow: z.int().positive().optional(),
   /** The project that it is to belong to. */
@@ -327,7 +330,7 @@ export const sessionChannels = {
     /** What could not be cleaned up yet. It is tried again at the next start. */
     failures: { resource: string; error: string }[]
   }>(),
-  'session:rename': channel(changing, SessionInput.extend({ title: z.string().trim().min(1) })).answers<void>(),
+  'session:rename': channel(changing, SessionInput.extend({ title: Title })).answers<void>(),
   'session:archive': channel(changing, SessionInput.extend({ archived: z.boolean() })).answers<void>(),
   /** The person has seen how the last turn ended. */
   'session:markReviewed': channel(reading, SessionInput).answers<void>(),
