@@ -89,6 +89,8 @@ test('a pasted path is opened by Enter and chosen by the next, or by the button 
   await waitFor(() => expect(chosen).toEqual(['/home/ada/code/engine']))
 
   await paste('/home/ada/musik')
+  // That was said of the folder before.
+  expect(screen.queryByText('No folders inside')).toBeNull()
   await user.click(screen.getByRole('button', { name: 'Choose “musik”' }))
   await screen.findByText('/home/ada/musik is gone')
   await paste('/home/ada/code')

@@ -234,7 +234,9 @@ function Listing({ listing, firstPath, typed, isLoading, onType, onOpen, onConfi
             </ListRow>
           </li>
         ))}
-        {folders.length === 0 && <li className="px-2 py-1 text-muted">{t('folderBrowser.empty')}</li>}
+        {folders.length === 0 && typed === undefined && (
+          <li className="px-2 py-1 text-muted">{t('folderBrowser.empty')}</li>
+        )}
       </ul>
     </div>
   )
