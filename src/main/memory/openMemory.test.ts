@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { MessageBuilderContribution, SessionConfig } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { DEFAULT_MEMORY_RUNTIME_SETTINGS } from '@loomdesk/ipc/areas/memory'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { openMemory } from './openMemory.ts'
@@ -71,6 +71,17 @@ Esto es memoria del proyecto, anotada en sesiones anteriores. Es contexto de fon
 ${entries}
 </system-reminder>`
 
+test('only a folder that the settings name counts as the person’s choice', () => {
+  const listChosen = (settings?: object) =>
+    open({ settings })
+      .memory.opens('/work/shop')
+      .flatMap(({ path, isChosen }) => (isChosen ? [path] : []))
+  expect(listChosen({ 'memory.directory': '/srv/notes' })).toEqual(['/srv/notes/'])
+  vi.stubEnv('LOOMDESK_MEMORY_DIR', '/srv/notes')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(listChosen()).toEqual([])
+})
+
 test('notes go with the message after which they changed, and earlier messages keep theirs', async () => {
   const { invoke, startSession } = open()
   const build = await startSession()
@@ -124,6 +135,7 @@ test('people read, change and delete what agents have saved, and the index follo
   expect(await invoke('memory:list', { sessionId })).toMatchObject({
     enabled: true,
     entries: [{ fileName, description: 'Ben: leads', type: 'user', ageDays: 0 }],
+    indexFileName: 'MEMORY.md',
     indexTruncated: false,
     customDirectory: false,
   })

@@ -96,8 +96,10 @@ export function openMemory({ sessions: { changes, engines, store }, ...base }: N
     sessionModule,
     opens(projectPath: string): OpenFolder[] {
       const usual = folders.listDefaultMemoryDirs(projectPath)
+      // The environment may name another place, too, and no setting of the person's has to do with that.
+      const hasChosen = config.get(memoryDirectory).trim() !== ''
       const own = folders.listMemoryDirs(projectPath).map((path) => {
-        return { path, isWritable: true, isChosen: !usual.includes(path) }
+        return { path, isWritable: true, isChosen: hasChosen && !usual.includes(path) }
       })
       // It lies above a session in a part of the repository, and in another checkout than a copy.
       const teamDir = folders.resolveTeamDir(projectPath)
