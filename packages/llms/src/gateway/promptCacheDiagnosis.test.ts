@@ -9,7 +9,7 @@ function ask(request: Partial<GatewayRequest>, capabilities?: string[]) {
   const manifest = { id: 'acme', name: 'Acme', defaultModelId: 'm', models: [] }
   const context: ProviderCallContext = {
     provider: manifest,
-    config: { providerId: 'openai-compatible', routingProviderId: 'acme' },
+    config: { providerId: 'openai-compatible', routingProviderId: 'acme', accountId: 'mine' },
     model: { id: 'm', name: 'M', providerId: 'acme', capabilities },
   }
   const session = { metadata: { sessionId: 's1' }, systemPrompt: 'You help.', tools: [read, write], messages: [] }
@@ -26,7 +26,12 @@ test('each request is compared with the one before it in its session', () => {
   expect(ask({ tools: [write, read] })).toEqual(['reorder', ['tools']])
   expect(ask({ tools: [write], systemPrompt: 'You write.' })).toEqual(['legitimate_change', ['systemPrompt', 'tools']])
   expect(ask({}, ['text'])).toEqual(['not_supported', ['systemPrompt', 'tools']])
-  expect(getLatestPromptCacheDiagnostic()).toMatchObject({ providerId: 'acme', strategy: 'unknown', sequence: 5 })
+  expect(getLatestPromptCacheDiagnostic()).toMatchObject({
+    providerId: 'acme',
+    accountId: 'mine',
+    strategy: 'unknown',
+    sequence: 5,
+  })
   const metadata = { sessionId: 's1', memory: ['Use pnpm'], rules: 'Be brief', cacheStrategy: 'pinned' }
   expect(ask({ metadata })).toEqual(['legitimate_change', ['rules', 'memory']])
   expect(ask({ metadata: { ...metadata, memory: ['Use npm'] } })).toEqual(['legitimate_change', ['memory']])

@@ -87,6 +87,7 @@ export function diagnosePromptCache(
   metrics[COUNTERS[classification]] += 1
   latest = {
     providerId: context.config.routingProviderId ?? request.providerId,
+    accountId: context.config.accountId,
     strategy: findStrategy(request.metadata) ?? (isMarked ? 'provider-marked' : 'unknown'),
     classification,
     changedSegments,

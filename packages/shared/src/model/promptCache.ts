@@ -2,6 +2,8 @@
 export interface PromptCacheDiagnosis {
   /** The service that was asked, such as "groq". */
   providerId: string
+  /** Whose account it was, as the host names it. */
+  accountId?: string | undefined
   /** What the host has named, else "provider-marked" where the request says what to keep, and "unknown" elsewhere. */
   strategy: string
   /**

@@ -13,7 +13,8 @@ export function PromptCacheCard() {
   const { value: report } = useStore(usageReport)
   const { metrics, latest } = report?.promptCache ?? {}
   const { catalog } = useProviders()
-  const service = catalog.find(({ id }) => id === latest?.providerId)?.name
+  const provider =
+    report?.providers.find(({ id }) => id === latest?.accountId) ?? catalog.find(({ id }) => id === latest?.providerId)
   return (
     <SectionCard title={t('usage.promptCache')}>
       <p className="text-muted">{t('usage.promptCacheHint')}</p>
@@ -29,7 +30,7 @@ export function PromptCacheCard() {
           </dl>
           <p>
             {t(`usage.promptCacheLatest.${latest.classification}`, {
-              provider: service ? nameProvider(service) : latest.providerId,
+              provider: provider ? nameProvider(provider.name) : latest.providerId,
               segments: latest.changedSegments.join(', '),
             })}
           </p>

@@ -67,7 +67,8 @@ export const report: UsageReport = {
   promptCache: {
     metrics: { observations: 9, baselines: 2, stable: 5, legitimateChanges: 1, reorders: 1, notSupported: 0 },
     latest: {
-      providerId: 'anthropic',
+      providerId: 'openai-compatible',
+      accountId: 'own',
       strategy: 'provider-marked',
       classification: 'legitimate_change',
       changedSegments: ['systemPrompt'],

@@ -46,7 +46,7 @@ test('the cache of prompts says what the last request did to it, and nothing bef
   unmount()
   bridge.answer({ 'usage:report': report })
   render(<PromptCacheCard />)
-  await screen.findByText('Last request to anthropic: something real in the prompt changed (systemPrompt).')
+  await screen.findByText('Last request to This machine: something real in the prompt changed (systemPrompt).')
 })
 
 test('the history adds up by day and by model, and knows no cost where there is no price', () => {
