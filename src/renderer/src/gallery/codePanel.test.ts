@@ -44,7 +44,6 @@ test.for(['phone', 'desktop'] as const)(
     await (isPhone ? tab.tap() : tab.press('Enter'))
     const side = page.getByRole('radio', { name: 'Files' })
     await (isPhone ? side.tap() : side.press('Space'))
-    await use('src')
     await page.getByRole('button', { name: 'cart.ts' }).waitFor()
     expect.soft(await findHurdles()).toEqual([])
     await use('cart.ts')

@@ -19,6 +19,8 @@ export interface TreeRow extends FolderEntry {
   parentKey?: string
 }
 
+const MAX_OPENED = 50
+
 /** The files of each session's folder, as far as the person has looked at them. */
 export const fileTreeOf = storePerKey(() => new Store<FileTree>({ folders: new Map(), open: new Set() }))
 
@@ -28,10 +30,18 @@ export async function readFolder(sessionId: string, path: string): Promise<void>
     const entries = await invoke('fs:tree', { sessionId, path })
     const { folders, ...rest } = tree.getState()
     tree.set({ ...rest, folders: new Map(folders).set(path, entries), error: undefined })
+    if (path === '' && !folders.has('')) openFirstFolders(sessionId, entries)
   } catch (error) {
     if (path === '') tree.set({ ...tree.getState(), error: formatError(error) })
     else forgetFolder(sessionId, path)
   }
+}
+
+/** People see at once what a project is made of, unless its folders alone would fill the list. */
+function openFirstFolders(sessionId: string, entries: readonly FolderEntry[]): void {
+  const { open } = fileTreeOf(sessionId).getState()
+  const closed = entries.filter(({ isFolder, path }) => isFolder && !open.has(path))
+  if (closed.length <= MAX_OPENED) for (const { path } of closed) toggleFolder(sessionId, path)
 }
 
 export function toggleFolder(sessionId: string, path: string): void {
