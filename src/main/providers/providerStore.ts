@@ -168,9 +168,13 @@ export class ProviderStore {
     return choice && this.getProviderRecord(choice.providerId) ? choice : undefined
   }
 
-  /** Describes pictures to the models that take none. */
+  /** Describes pictures to the models that take none. A damaged setting is told when there is a picture, and stops nothing else. */
   get visionHelper(): ModelChoice | undefined {
-    return this.findChosen(this.#config.get(visionAuxiliaryAgent))
+    try {
+      return this.findChosen(this.#config.get(visionAuxiliaryAgent))
+    } catch {
+      return undefined
+    }
   }
 
   /** Who serves a provider's models, as the engine calls it: "groq". Unknown for a provider that is no longer there. */

@@ -4,8 +4,10 @@ import {
   createMediaBudgetState,
   findRootSession,
   IMAGE_OMITTED_PLACEHOLDER,
+  parseDataUrlImage,
   validateAndReserveImageMedia,
 } from '@loomdesk/engine-shared'
+import { visionAuxiliaryAgent } from '@loomdesk/ipc/areas/provider'
 import { language } from '@loomdesk/ipc/areas/system'
 import type { openProviders, ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -27,6 +29,8 @@ const texts = {
     marker: '[Image description]',
     missing:
       'This model takes no images, and there is no auxiliary agent with vision. Choose one in Profiles, or another model.',
+    damaged: 'The setting of the auxiliary agent with vision is not valid. Choose one again in Profiles.',
+    unreadable: 'This image cannot be read. Attach it as a file.',
     blind: 'The auxiliary agent with vision takes no images. Choose another one in Profiles.',
     unknown:
       'Nobody knows whether the auxiliary agent with vision takes images. Say so with its provider, or choose another one in Profiles.',
@@ -35,6 +39,8 @@ const texts = {
     marker: '[Descripción de la imagen]',
     missing:
       'Este modelo no admite imágenes y no hay un agente auxiliar con visión. Elige uno en Perfiles, u otro modelo.',
+    damaged: 'La configuración del agente auxiliar con visión no es válida. Elige uno de nuevo en Perfiles.',
+    unreadable: 'No se puede leer esta imagen. Adjúntala como archivo.',
     blind: 'El agente auxiliar con visión no admite imágenes. Elige otro en Perfiles.',
     unknown:
       'No se sabe si el agente auxiliar con visión admite imágenes. Indícalo en su proveedor o elige otro en Perfiles.',
@@ -59,11 +65,19 @@ export function openVision({ config, dataDir, askOnce, providers, sessions }: Ne
 
   function requireHelper() {
     const helper = providers.visionHelper
-    if (!helper) throw refusal('missing')
+    if (!helper) throw refuseWithoutHelper()
     const { known, capabilities } = providers.resolveModelCapabilities(helper.providerId, helper.modelId)
     if (!known) throw refusal('unknown')
     if (!capabilities.includes('images')) throw refusal('blind')
     return helper
+  }
+  function refuseWithoutHelper(): Error {
+    try {
+      config.get(visionAuxiliaryAgent)
+      return refusal('missing')
+    } catch {
+      return refusal('damaged')
+    }
   }
   /** Without its pictures the conversation could go on, which is what people are offered then. */
   const refusal = (name: keyof typeof texts.en) => new Error(getText(name), { cause: { failureKind: 'images' } })
@@ -86,12 +100,20 @@ export function openVision({ config, dataDir, askOnce, providers, sessions }: Ne
   const sessionModule: SessionModule = {
     /** A message is refused while the person still has it, and an image nowhere else. */
     preflight({ sessionId, images = [] }) {
+      if (images.some(isUnreadable)) throw refusal('unreadable')
       if (images.length === 0 || providers.visionHelper) return
       const { providerId = '', modelId = '' } = sessions.store.requireRecord(sessionId)
       const { known, capabilities } = providers.resolveModelCapabilities(providerId, modelId)
-      if (known && !capabilities.includes('images')) throw refusal('missing')
+      if (known && !capabilities.includes('images')) throw refuseWithoutHelper()
     },
     extensions: () => [extension],
   }
   return { sessionModule }
+}
+
+/** Such as the address of a picture in the web. What is merely too large goes on as a note that it was left out. */
+function isUnreadable(image: string): boolean {
+  const { mediaType = '', data = '' } = parseDataUrlImage(image) ?? {}
+  const valid = validateAndReserveImageMedia(mediaType, data, {}, createMediaBudgetState())
+  return !valid.ok && valid.reason === 'invalid_base64'
 }

@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { visionAuxiliaryAgent } from '@loomdesk/ipc/areas/provider'
 import { expect, onTestFinished, test } from 'vitest'
@@ -82,6 +82,17 @@ test.each([
   await config.set(visionAuxiliaryAgent, choice)
   await expect(send('Look', { images })).rejects.toThrow('there is no auxiliary agent with vision')
   expect(await readConversation()).toBe('[]')
+})
+
+test('a picture that nobody can read, or describe by a damaged setting, is refused', async () => {
+  const { dataDir, send, readConversation } = await openWorld()
+  await expect(send('Look', { images: ['https://a.example/cat.png'] })).rejects.toThrow('This image cannot be read')
+  const file = join(dataDir, 'config.json')
+  const settings = JSON.parse(readFileSync(file, 'utf8')) as object
+  writeFileSync(file, JSON.stringify({ ...settings, 'models.visionAuxiliaryAgent': { providerId: 'p' } }))
+  await expect(send('Look', { images })).rejects.toThrow('auxiliary agent with vision is not valid')
+  expect(await readConversation()).toBe('[]')
+  expect(await send('Look')).toMatchObject({ state: 'idle' })
 })
 
 test.each([

@@ -199,6 +199,7 @@ export const olderAuxiliaryAgent = setting('models.auxiliary', {
 export const visionAuxiliaryAgent = setting('models.visionAuxiliaryAgent', {
   schema: ModelChoice.nullable(),
   default: null,
+  mustBeValid: true,
 })
 
 /** In tokens, for models whose provider declares none. */

@@ -17,7 +17,7 @@ export function ProfileDefaults() {
   const [primary, setPrimary, , isPrimaryDamaged] = useConfigValue('models.primaryAgent')
   const [auxiliary, setAuxiliary, , isAuxiliaryDamaged] = useConfigValue('models.auxiliaryAgent')
   const [older, , , isOlderDamaged] = useConfigValue('models.auxiliary')
-  const [vision, setVision] = useConfigValue('models.visionAuxiliaryAgent')
+  const [vision, setVision, , isVisionDamaged] = useConfigValue('models.visionAuxiliaryAgent')
   const visionProblem = useVisionProblem(vision)
   const isHelperDamaged = isAuxiliaryDamaged || (!auxiliary && isOlderDamaged)
   const helper = isHelperDamaged ? undefined : (auxiliary ?? older)
@@ -55,9 +55,10 @@ export function ProfileDefaults() {
         <ModelSelect
           label={t('profiles.vision')}
           model={vision ?? undefined}
-          others={[{ label: t('profiles.visionNone'), isCurrent: !vision, onPick: () => setVision(null) }]}
+          others={[{ label: t('profiles.visionNone'), isCurrent: !vision && !isVisionDamaged, onPick: () => setVision(null) }]}
           onPick={(model) => setVision(toPair(model))}
         />
+        {isVisionDamaged && <InlineError className="mt-2">{t('settings.valueDamaged')}</InlineError>}
         {visionProblem && <InlineError className="mt-2">{visionProblem}</InlineError>}
       </SettingRow>
     </SectionCard>

@@ -199,7 +199,7 @@ test('a chosen model whose provider was removed is called so', async () => {
 })
 
 test('a damaged choice of models is called so, and can be made again', async () => {
-  const damaged = new Set(['models.primaryAgent', 'models.auxiliaryAgent'])
+  const damaged = new Set(['models.primaryAgent', 'models.auxiliaryAgent', 'models.visionAuxiliaryAgent'])
   bridge.answer({
     'config:get': ({ key }: ChannelRequest<'config:get'>) => {
       if (damaged.has(key)) throw new Error('It is damaged.')
@@ -208,9 +208,9 @@ test('a damaged choice of models is called so, and can be made again', async () 
   })
   const user = show()
   const complaints = () => screen.queryAllByText(/cannot be read. Choose again/)
-  await waitFor(() => expect(complaints()).toHaveLength(2))
+  await waitFor(() => expect(complaints()).toHaveLength(3))
   await user.click(await button(/^Auxiliary agent:$/))
   await user.click(await screen.findByRole('option', { name: 'The model of each session' }))
-  await waitFor(() => expect(complaints()).toHaveLength(1))
+  await waitFor(() => expect(complaints()).toHaveLength(2))
   expect(settings['models.auxiliaryAgent']).toEqual({ mode: 'session' })
 })
