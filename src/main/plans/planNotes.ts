@@ -1,4 +1,5 @@
 import { isCompactionSummary } from '@loomdesk/engine-core'
+import { isRecord } from '@loomdesk/engine-shared'
 import type { PlanAuto } from '@loomdesk/ipc/areas/plan'
 import { isOpen } from '../../shared/plans/planGraph.ts'
 import type { SessionManager, SessionNote } from '../sessions/index.ts'
@@ -17,9 +18,6 @@ interface Needs {
 
 /** In the session's metadata: the revision that a person has made and the agent has not heard of. */
 const EDITED_PLAN = 'editedPlanRevision'
-
-/** People write the first message to a plan that they have made themselves, or start a project's with all of its tasks. */
-const NO_MESSAGES = '[]'
 
 const ALIGN = 'Align your work with this current plan state (use `plan_update` to reflect further changes):'
 
@@ -48,14 +46,16 @@ export class PlanNotes {
     const isPursued = goal !== undefined && goal.verdict !== 'met'
     const hasWork = plan.items.some(isOpen)
     const cut = hasWork ? this.#findCut(sessionId) : undefined
-    const known = hasWork || isPursued ? await this.#readConversation(sessionId) : ''
+    const known = hasWork || isPursued ? await this.#readConversation(sessionId) : []
+    const isKnown = (words: string) => known.some((text) => text.includes(words))
 
     const parts: string[] = []
     if (revision !== undefined) parts.push(ALIGN, renderPlanForModel(plan))
     else if (cut !== undefined) parts.push(ALIGN, renderPlanBriefly(plan))
-    else if (hasWork && known !== NO_MESSAGES && !PLAN_HEADERS.some((header) => known.includes(header)))
+    // The first message is for a plan that the person has just made, or starts a project's with all of its tasks.
+    else if (hasWork && known.length > 0 && !PLAN_HEADERS.some(isKnown))
       parts.push('You share this plan with the user:', renderPlanBriefly(plan))
-    if (isPursued && !known.includes(JSON.stringify(renderGoal(goal)).slice(1, -1))) {
+    if (isPursued && !isKnown(renderGoal(goal))) {
       parts.push(renderGoal(goal), ...(isUnplanned(goal, plan.items) ? [REQUEST_FOR_TASKS] : []))
     }
     if (parts.length === 0) return undefined
@@ -87,9 +87,20 @@ export class PlanNotes {
     return isCut ? endedAt : undefined
   }
 
-  /** What the model still gets of it. */
-  async #readConversation(sessionId: string): Promise<string> {
+  /** What the model still gets of it, without pictures. */
+  async #readConversation(sessionId: string): Promise<string[]> {
     const messages = await this.#needs.sessions.engine.engine.readMessages(sessionId)
-    return JSON.stringify(messages.slice(Math.max(0, messages.findLastIndex(isCompactionSummary))))
+    const live = messages.slice(Math.max(0, messages.findLastIndex(isCompactionSummary)))
+    return live.flatMap(({ content }) => listTexts(content))
   }
+}
+
+/** Those of a message, or of what a tool has answered. */
+function listTexts(content: unknown): string[] {
+  if (typeof content === 'string') return [content]
+  if (!Array.isArray(content)) return []
+  return content.flatMap((block) => {
+    if (!isRecord(block)) return []
+    return listTexts(block.type === 'tool_result' ? block.content : block.text)
+  })
 }

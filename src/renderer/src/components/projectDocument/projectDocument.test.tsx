@@ -252,6 +252,8 @@ test('another project is never shown in the place of the one that is asked for',
   await screen.findByText('This is no longer there.')
 })
 
+const readTask = async (plan: string) => (await (await section(plan)).findByRole('listitem')).textContent
+
 test('all plans of a project show their tasks, one below the other', async () => {
   const { user } = open()
   bridge.answer({
@@ -260,10 +262,5 @@ test('all plans of a project show their tasks, one below the other', async () =>
     'profile:list': { profiles: [], errors: [] },
   })
   await user.click(await screen.findByRole('radio', { name: 'Plans' }))
-  for (const [plan, task] of [
-    ['Till', 'Open the till'],
-    ['Door', 'Open the door'],
-  ] as const) {
-    await (await section(plan)).findByRole('button', { name: task })
-  }
+  expect([await readTask('Till'), await readTask('Door')]).toEqual(['Open the till', 'Open the door'])
 })

@@ -18,6 +18,12 @@ interface Needs<Value> {
 /** Nobody tells what other people change. As long as the person looks, they see it after this time. */
 const FRESH_MS = 10_000
 
+/** Between two of these readings. A window at rest with many open projects has little to do, and sees changes later. */
+const PAUSE_MS = 1_500
+
+/** How many are followed. */
+let followed = 0
+
 /** What was read last stays while the account service cannot be reached. A refusal takes it away. */
 export class ProjectReading<Value> extends SharedReading<Latest<Value>> {
   constructor({ read, follow }: Needs<Value>) {
@@ -34,11 +40,23 @@ export class ProjectReading<Value> extends SharedReading<Latest<Value>> {
         return known && isEqual(known, latest) ? known : latest
       },
       follow(onChange) {
-        const timer = setInterval(() => document.visibilityState === 'visible' && onChange(), FRESH_MS)
+        let timer: ReturnType<typeof setTimeout>
+        const readLater = () => {
+          timer = setTimeout(
+            () => {
+              if (document.visibilityState === 'visible') onChange()
+              readLater()
+            },
+            Math.max(FRESH_MS, followed * PAUSE_MS),
+          )
+        }
+        followed++
+        readLater()
         window.addEventListener('online', onChange)
         const stop = follow(onChange)
         return () => {
-          clearInterval(timer)
+          followed--
+          clearTimeout(timer)
           window.removeEventListener('online', onChange)
           stop()
         }
