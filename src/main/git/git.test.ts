@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { discardChanges } from './discardChanges.ts'
@@ -117,6 +117,13 @@ test('A repository without a commit, a detached head and a folder without a repo
     await expect(fails(copy)).rejects.toThrow(`is a copy of ${folder}, which is no longer there`)
   }
   renameSync(`${folder}-moved`, folder)
+})
+
+test('People read that there is no git, or no folder any more', async () => {
+  await expect(gitService.readChanges(join(folder, 'gone'))).rejects.toThrow(`${folder}/gone" is no longer there`)
+  vi.stubEnv('PATH', folder)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await expect(gitService.readChanges(folder)).rejects.toThrow('Git is not installed')
 })
 
 test('A part of a repository is seen, committed and discarded without the rest', async () => {

@@ -1,7 +1,8 @@
 import { GitError, readFilters as readGitFilters, runGit, type GitRun } from '@loomdesk/engine-core'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { localizedError, parseLocalizedError } from '@loomdesk/ipc'
 
-/** Runs git in a folder and answers what it prints. What it says of a folder without a repository, people can read. */
+/** Runs git in a folder and answers what it prints. Why there is no git, no folder or no repository, people can read. */
 export async function git(folder: string, args: readonly string[], options?: GitRun): Promise<string> {
   return (await explainMissing(folder, runGit(folder, args, options))).stdout
 }
@@ -12,7 +13,14 @@ async function explainMissing<T>(folder: string, answer: Promise<T>): Promise<T>
   try {
     return await answer
   } catch (error) {
-    if (!(error instanceof GitError) || !/^fatal: not a git repository/m.test(error.message)) throw error
+    if (!(error instanceof GitError)) throw error
+    if (hasErrorCode(error.cause, 'ENOENT')) {
+      throw localizedError('Git is not installed on this computer.', 'git.notInstalled', undefined, error)
+    }
+    if (/^fatal: cannot change to .*: No such file or directory$/m.test(error.message)) {
+      throw localizedError(`The folder "${folder}" is no longer there.`, 'git.folderGone', { folder }, error)
+    }
+    if (!/^fatal: not a git repository/m.test(error.message)) throw error
     // A copy names the repository that it was made of.
     const [, project] = /^fatal: not a git repository: (.+)[/\\]\.git[/\\]worktrees[/\\]/m.exec(error.message) ?? []
     if (project === undefined) {

@@ -68,6 +68,8 @@ const en = {
     templateHint: '“{{message}}” stands for what you write. Without it, your message follows the template.',
   },
   git: {
+    notInstalled: 'Git is not installed on this computer. Install it to see what has changed in a folder.',
+    folderGone: 'This folder is no longer there: {{folder}}',
     noRepository: 'This folder has no git repository: {{folder}}',
     projectGone:
       'This is a copy of the project in {{project}}, which is no longer there. Move it back to see what has changed.',
@@ -149,6 +151,8 @@ const es: typeof en = {
     templateHint: '«{{message}}» representa lo que escribes. Sin él, tu mensaje sigue a la plantilla.',
   },
   git: {
+    notInstalled: 'Git no está instalado en este equipo. Instálalo para ver qué ha cambiado en una carpeta.',
+    folderGone: 'Esta carpeta ya no está ahí: {{folder}}',
     noRepository: 'Esta carpeta no tiene un repositorio de git: {{folder}}',
     projectGone:
       'Esta es una copia del proyecto de {{project}}, que ya no está ahí. Devuélvelo a su sitio para ver qué ha cambiado.',
