@@ -58,6 +58,8 @@ export const delegationDeclaration: ToolDeclaration = {
 interface Needs extends Pick<ServiceBase, 'now'> {
   subAgents: SubAgents
   tasks: AgentTasks
+  /** With the whole of what the list of tasks has cut. */
+  readWhole(task: AgentTask): Promise<AgentTask>
   /** The agent has read how a task has ended, and need not be told. */
   markHeard(task: AgentTask): void
 }
@@ -86,7 +88,7 @@ function createSpawnTool({ subAgents }: Needs): AgentTool {
   })
 }
 
-function createAgentControls({ subAgents, tasks, markHeard, now }: Needs): AgentTool[] {
+function createAgentControls({ subAgents, tasks, readWhole, markHeard, now }: Needs): AgentTool[] {
   /** A person may have stopped it, or another agent may have started it: each sees those of the whole chat. */
   const requireTask = (context: AgentToolContext, taskId: string) =>
     tasks.require(findRootSession(context.sessionId), taskId)
@@ -120,7 +122,7 @@ function createAgentControls({ subAgents, tasks, markHeard, now }: Needs): Agent
       name: 'agent_output',
       description: 'Read what an agent was asked, and its whole answer.',
       inputSchema: TaskInput,
-      run: ({ taskId }, context) => report(requireTask(context, taskId)),
+      run: async ({ taskId }, context) => report(await readWhole(requireTask(context, taskId))),
     }),
     createLookingTool({
       name: 'wait_agent',

@@ -32,11 +32,12 @@ async function ask({ invoke }: World, sessionId: string, text: string): Promise<
 test('three agents work side by side, and what each has done can be read, also after a restart', async () => {
   const world = await openAgentWorld()
   const { create, invoke, server, restart, readTexts } = world
+  const long = `Third.${' And more.'.repeat(2000)}`
   server.play({
     go: [[spawn('One.', { description: 'The first' }), spawn('Two.'), spawn('Three.')], 'All are here.'],
     'One.': [meet('one', 'two', 'three'), 'First.'],
     'Two.': [meet('two', 'one', 'three'), 'Second.'],
-    'Three.': [meet('three', 'one', 'two'), 'Third.'],
+    'Three.': [meet('three', 'one', 'two'), long],
   })
   const sessionId = await create()
   await ask(world, sessionId, 'go')
@@ -49,6 +50,7 @@ test('three agents work side by side, and what each has done can be read, also a
     { title: 'Two.', status: 'completed' },
     { title: 'Three.', status: 'completed' },
   ])
+  expect(await invoke('task:get', { sessionId, taskId: tasks[2]?.taskId ?? '' })).toMatchObject({ resultText: long })
   for (const [index, text] of ['First.', 'Second.', 'Third.'].entries()) {
     const messages = await invoke('task:readMessages', { sessionId, taskId: tasks[index]?.taskId ?? '' })
     expect(JSON.stringify(messages)).toContain(text)

@@ -15,6 +15,7 @@ import { AgentTasks } from './agentTasks.ts'
 import { createAgentTools } from './agentTools.ts'
 import { createProfileTools } from './profileTools.ts'
 import { SubAgents } from './subAgents.ts'
+import { completeText, isCut } from './taskFile.ts'
 
 interface Needs extends ServiceBase, Pick<AgentWorkplacesNeeds, 'agentCopies'> {
   sessions: SessionManager
@@ -44,6 +45,21 @@ export function openAgents(needs: Needs) {
   const places = new AgentPlaces(getLimit)
   const tasks = new AgentTasks(needs)
   const subAgents = new SubAgents({ ...needs, tasks, places, tellChat })
+
+  /** With the whole of what the list of tasks has cut. */
+  async function readWhole(task: AgentTask): Promise<AgentTask> {
+    const { taskDescription, resultText, agentSessionId } = task
+    if (!isCut(taskDescription) && !isCut(resultText)) return task
+    const messages = toReadableMessages(await sessions.engine.engine.readMessages(agentSessionId))
+    const texts = messages.flatMap(({ content }) =>
+      typeof content === 'string' ? content : content.flatMap((block) => (block.type === 'text' ? block.text : [])),
+    )
+    return {
+      ...task,
+      taskDescription: isCut(taskDescription) ? completeText(taskDescription, texts) : taskDescription,
+      resultText: resultText && isCut(resultText) ? completeText(resultText, texts) : resultText,
+    }
+  }
 
   /** Nobody goes on by themselves with the end of an agent that a person has stopped. */
   function tellChat(task: AgentTask): void {
@@ -85,6 +101,7 @@ export function openAgents(needs: Needs) {
         ...needs,
         subAgents,
         tasks,
+        readWhole,
         markHeard(task) {
           if (task.parentTaskId === undefined) jobs.notices.markSent(task.parentSessionId, [eventOf(task)])
           else subAgents.markHeard(task)
@@ -109,7 +126,8 @@ export function openAgents(needs: Needs) {
     sessionModule,
     channels: serve(taskChannels, {
       'task:list': ({ sessionId }) => tasks.list(sessionId).map((task) => toShortSummary(task, now())),
-      'task:get': ({ sessionId, taskId }) => toTaskSummary(tasks.require(sessionId, taskId), now()),
+      'task:get': async ({ sessionId, taskId }) =>
+        toTaskSummary(await readWhole(tasks.require(sessionId, taskId)), now()),
       'task:readMessages': async ({ sessionId, taskId }) =>
         toReadableMessages(await sessions.engine.engine.readMessages(tasks.require(sessionId, taskId).agentSessionId)),
       'task:stop': async ({ sessionId, taskId }) => {

@@ -155,6 +155,20 @@ function shorten(task: StoredTask): StoredTask {
   return { ...task, taskDescription: cut(taskDescription), resultText: resultText && cut(resultText) }
 }
 
+const CUT_MARK = '\n…'
+
 function cut(text: string): string {
-  return text.length > LONGEST_TEXT ? `${text.slice(0, LONGEST_TEXT).toWellFormed()}\n…` : text
+  return text.length > LONGEST_TEXT ? `${text.slice(0, LONGEST_TEXT).toWellFormed()}${CUT_MARK}` : text
+}
+
+/** Whether the file holds only the beginning of a text. */
+export function isCut(text = ''): boolean {
+  return text.length === LONGEST_TEXT + CUT_MARK.length && text.endsWith(CUT_MARK)
+}
+
+/** Finds a text that was cut among those of the agent's transcript. */
+export function completeText(text: string, transcript: readonly string[]): string {
+  // The last character may be half of one.
+  const beginning = text.slice(0, LONGEST_TEXT - 1)
+  return transcript.findLast((whole) => whole.startsWith(beginning)) ?? text
 }
