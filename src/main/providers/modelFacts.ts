@@ -81,8 +81,7 @@ export function resolveModelPricing(record: ProviderRecord, modelId: string): Mo
   const { pricing: declared, windows = [] } = valueFor(record.modelPricing, modelId) ?? {}
   const listed = lookupCatalogPricing(record, modelId)
   if (!declared && windows.length === 0) return { pricing: listed?.pricing, pricingWindows: listed?.pricingWindows }
-  // A turn has a cost as soon as the person has said anything of it.
-  const pricing = { input: 0, output: 0, ...listed?.pricing, ...declared }
+  const pricing = { ...listed?.pricing, ...declared }
   const pricingWindows = windows.map((window) => ({ ...window, pricing: { ...pricing, ...window.pricing } }))
   return { pricing, pricingWindows: pricingWindows.length > 0 ? pricingWindows : undefined }
 }

@@ -104,6 +104,14 @@ test('who corrects one price keeps the others, and an empty window costs what th
   expect(resolveModelPricing(corrected, KNOWN)).toEqual({ pricing, pricingWindows: [{ ...windows[0], pricing }] })
 })
 
+test('a price that nobody knows is open in the pickers, and adds nothing to the costs', async () => {
+  const { providers } = openTestProviders()
+  const { id: providerId } = await providers.upsertProvider({ type: 'openai-compatible', name: 'Deep' })
+  await providers.updateRecord(providerId, () => ({ models: ['m'], modelPricing: { m: { pricing: { input: 3 } } } }))
+  expect(providers.listModelOptions()[0]?.pricing).toEqual({ input: 3 })
+  expect(providers.describeModel({ providerId, modelId: 'm' })?.m?.pricing).toEqual({ input: 3, output: 0 })
+})
+
 test('capabilities are what the provider reports, else what is known, with what the person says of pictures', () => {
   const reported = { ...record, reportedModelCapabilities: { new: ['reasoning'], [KNOWN]: [] } }
   const declared = { ...reported, modelVision: { new: 'yes', [KNOWN]: 'no' } } as const

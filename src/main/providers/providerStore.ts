@@ -12,6 +12,7 @@ import type { ConfigStore } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import { buildModelOptions } from './modelOptions.ts'
 import {
+  type ModelPrice,
   resolveModelCapabilities,
   resolveModelContext,
   resolveModelPricing,
@@ -196,7 +197,7 @@ export class ProviderStore {
     const { providerId, modelId } = choice
     const record = this.getProviderRecord(providerId)
     const contextWindow = this.resolveContextWindow(choice)
-    const { pricing, pricingWindows } = record ? resolveModelPricing(record, modelId) : {}
+    const { pricing, pricingWindows } = record ? toCosts(resolveModelPricing(record, modelId)) : {}
     const effortLevels = this.resolveModelReasoning(providerId, modelId)?.effortLevels
     const metadata = effortLevels?.length ? { effortLevels } : undefined
     if (contextWindow === undefined && pricing === undefined && !metadata) return undefined
@@ -250,6 +251,15 @@ export class ProviderStore {
       // The list must open all the same, or nobody could enter the key again.
       return false
     }
+  }
+}
+
+/** A turn has a cost as soon as the person has said anything of it. What they have left open adds nothing. */
+function toCosts({ pricing, pricingWindows }: ModelPrice): ModelPrice {
+  const free = { input: 0, output: 0 }
+  return {
+    pricing: pricing && { ...free, ...pricing },
+    pricingWindows: pricingWindows?.map((window) => ({ ...window, pricing: { ...free, ...window.pricing } })),
   }
 }
 

@@ -37,6 +37,9 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
   const [invalid, setInvalid] = useState<'contextWindow' | 'maxSubagents'>()
   const change = (next: Partial<ModelFields>) => write({ ...fields, ...next })
   const context = own(cache.contexts, id)
+  // What holds without the person's own number. It differs from what is reported where the catalogue knows better.
+  const usualContext =
+    context?.manualContextWindow === undefined ? context?.contextWindow : context.reportedContextWindow
   const close = () => {
     end()
     onClose()
@@ -65,7 +68,11 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
         (await models.change('provider:setModelContext', id, { contextWindow }))) &&
       (!isChanged('vision') || (await models.change('provider:setModelVision', id, { mode: vision }))) &&
       (!isChanged('thinking', 'effortScale') ||
-        (await models.change('provider:setModelThinking', id, { mode, effortScale }))) &&
+        (await models.change('provider:setModelThinking', id, {
+          mode,
+          // Another window may have changed them meanwhile.
+          ...(isChanged('effortScale') && { effortScale }),
+        }))) &&
       (!isChanged('maxSubagents') || (await models.change('provider:setModelMaxSubagents', id, { maxSubagents }))) &&
       (!isChanged('pricing', 'hours') ||
         (await models.change('provider:setModelPricing', id, { declaration: toPricingDeclaration(fields) })))
@@ -93,11 +100,7 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
         label={t('settings.modelContext')}
         error={invalid === 'contextWindow' ? t('settings.modelContextInvalid') : undefined}
       >
-        <Input
-          inputMode="numeric"
-          placeholder={(context?.reportedContextWindow ?? context?.contextWindow)?.toString()}
-          {...inputOf('contextWindow')}
-        />
+        <Input inputMode="numeric" placeholder={usualContext?.toString()} {...inputOf('contextWindow')} />
       </Field>
       <ModelPricingEditor
         pricing={fields.pricing}

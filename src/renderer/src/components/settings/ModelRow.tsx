@@ -1,6 +1,6 @@
 import { ChevronRight, Eye, EyeOff } from 'lucide-react'
 import { memo, useRef, useState } from 'react'
-import { formatEnd } from '../../i18n/format.ts'
+import { formatEnd, formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { cn, Icon, IconButton } from '../ui/index.ts'
 import { ModelEditor } from './ModelEditor.tsx'
@@ -12,6 +12,8 @@ interface ModelRowProps {
   alias?: string
   reportedName?: string
   isHidden: boolean
+  /** In tokens. */
+  contextWindow?: number
   price?: string
   /** The person has left it with something that is not saved. */
   isUnsaved: boolean
@@ -26,6 +28,7 @@ export const ModelRow = memo(function ModelRow({
   alias,
   reportedName,
   isHidden,
+  contextWindow,
   price,
   isUnsaved,
   peakUntil,
@@ -54,6 +57,11 @@ export const ModelRow = memo(function ModelRow({
             <span className="block truncate">{name}</span>
             {name !== id && <span className="block truncate font-mono text-meta text-subtle">{id}</span>}
           </span>
+          {contextWindow !== undefined && (
+            <span title={t('settings.modelContext')} className="text-secondary text-muted tabular-nums">
+              {formatTokens(contextWindow)}
+            </span>
+          )}
           {price && (
             <span className="text-right text-secondary text-muted tabular-nums">
               {price}

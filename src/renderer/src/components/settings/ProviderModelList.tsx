@@ -59,7 +59,7 @@ const ModelRows = memo(function ModelRows({ models, search }: { models: Provider
   const { cache, hidden } = useStore(models)
   const { value: edited } = useLastEditedModel()
   if (!cache) return null
-  const { aliases, displayNames, pricing } = cache
+  const { aliases, displayNames, contexts, pricing } = cache
   const matches = cache.models.filter((id) => matchesSearch(search, id, own(aliases, id), own(displayNames, id)))
   if (matches.length === 0) {
     const reason = cache.models.length > 0 ? 'common.nothingFound' : 'settings.noModels'
@@ -75,6 +75,7 @@ const ModelRows = memo(function ModelRows({ models, search }: { models: Provider
           alias={own(aliases, id)}
           reportedName={own(displayNames, id)}
           isHidden={hidden.has(id)}
+          contextWindow={own(contexts, id)?.contextWindow}
           price={formatModelPrice(own(pricing, id)?.effective)}
           isUnsaved={edited?.id === id && edited.providerId === models.providerId}
           peakUntil={own(pricing, id)?.peak && own(pricing, id)?.changesAt}

@@ -62,7 +62,7 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
           onPick(best)
         }}
       />
-      {!best && services.length > 0 && <output className="text-muted">{t('common.nothingFound')}</output>}
+      {!best && services.length > 0 && <output className="text-muted">{t('settings.noProviderFound')}</output>}
       <ul className="divide-y divide-border rounded-block border border-border bg-surface">
         {[...new Set([...matches, ownServer])].map((entry) => (
           <Choice key={entry.id} name={entry.name} description={entry.description} onPick={() => onPick(entry)} />

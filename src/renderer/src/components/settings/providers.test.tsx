@@ -287,7 +287,7 @@ test('models are hidden, renamed and corrected, and a change that is not stored 
   await user.click(screen.getAllByRole('button', { name: 'Fri' })[0]!)
   await user.selectOptions(screen.getByLabelText('Sees pictures'), 'Yes')
   await user.click(screen.getByRole('button', { name: 'Save' }))
-  await screen.findByText('$0 / $1.50')
+  await screen.findByText('? / $1.50')
   const window = { days: [1, 2, 3, 4], startUtc: '01:00', endUtc: '04:00', pricing: {} }
   expect(providers.listProviders()).toMatchObject([
     { modelPricing: { large: { pricing: { output: 1.5 }, windows: [window] } }, modelVision: { large: 'yes' } },
@@ -301,6 +301,24 @@ test('models are hidden, renamed and corrected, and a change that is not stored 
   await user.click(screen.getByRole('button', { name: 'Hide Workhorse from the model picker' }))
   await screen.findByText('disk full')
   expect(screen.getByRole('button', { name: 'Hide Workhorse from the model picker' })).toBeTruthy()
+})
+
+test('a model shows the window that holds, and keeps the efforts that another window has declared', async () => {
+  const server = await serve({ '/v1/models': { data: [{ id: 'claude-opus-5', context_window: 200_000 }] } })
+  const providers = startProviderService()
+  const user = openSettings()
+  await user.click(await screen.findByRole('button', { name: /Any server that speaks/ }))
+  await user.keyboard(`${server.url}{Enter}`)
+  await user.click(await screen.findByRole('button', { name: /^claude-opus-5.*1\.0M/ }))
+  expect(screen.getByLabelText('Context window, in tokens')).toHaveProperty('placeholder', '1000000')
+
+  const [provider] = providers.listProviders()
+  const modelEffortScales = { 'claude-opus-5': 'low-high-max' }
+  await providers.updateRecord(provider!.id, () => ({ modelEffortScales }))
+  await user.selectOptions(screen.getByLabelText('Thinking'), 'optional')
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  const thinking = { modelThinking: { 'claude-opus-5': 'optional' }, modelEffortScales }
+  await waitFor(() => expect(providers.listProviders()).toMatchObject([thinking]))
 })
 
 test('one provider opens by itself, and a name that nobody chose follows the language', async () => {
