@@ -23,9 +23,12 @@ interface ApprovalAnswersProps {
 export function ApprovalAnswers({ request, project, isFileOnly, disabled, onAnswer }: ApprovalAnswersProps) {
   const { t } = useTranslation()
   return (
-    <div className="sticky bottom-0 rounded-b-block border-t border-border bg-surface px-4 py-3">
-      {/* In a narrow card none is wider than the others: the last one allows the most. */}
-      <div className="flex flex-wrap gap-2 @max-sm:*:min-w-[calc(50%-4px)]" {...answerButtons}>
+    <div className="sticky bottom-0 rounded-b-block border-t border-border bg-surface px-4 py-3 low:contents">
+      {/* In a narrow card none is wider than the others: the last one allows the most. In a low window, they alone stay. */}
+      <div
+        className="flex flex-wrap gap-2 border-border bg-surface low:sticky low:bottom-0 low:border-t low:px-4 low:py-2 @max-sm:*:min-w-[calc(50%-4px)]"
+        {...answerButtons}
+      >
         {listAnswers(request).map(({ decision, choice, isPrimary }) => (
           <Button
             key={choice ?? decision}
@@ -76,7 +79,7 @@ function Coverage({ request, project, isFileOnly }: Pick<ApprovalAnswersProps, '
   const lasting = listAnswers(request).filter(({ decision }) => decision.startsWith('allow_'))
   if (lasting.length === 0) return null
   return (
-    <div className="mt-2 flex flex-wrap gap-x-4 text-secondary wrap-anywhere text-muted">
+    <div className="mt-2 flex flex-wrap gap-x-4 text-secondary wrap-anywhere text-muted low:mt-0 low:px-4 low:pb-3">
       {lasting.map(({ decision }) => (
         <p key={decision}>
           <span className="font-medium">{nameAnswer(t, decision)}:</span>{' '}

@@ -21,6 +21,7 @@ import { ApprovalAnswers } from './ApprovalAnswers.tsx'
 import type { ApprovalEvent, DiffLine } from './chatEvent.ts'
 import { DiffBlock } from './DiffBlock.tsx'
 import { editorEdit } from './toolCalls.ts'
+import { readFromTop } from './useStickToBottom.ts'
 
 interface ApprovalCardProps {
   request: ApprovalEvent
@@ -46,7 +47,11 @@ export function ApprovalCard({ request, project, onResolve }: ApprovalCardProps)
   }
 
   return (
-    <section aria-labelledby={titleId} className="@container rounded-block border border-warning/50 bg-surface">
+    <section
+      aria-labelledby={titleId}
+      className="@container rounded-block border border-warning/50 bg-surface"
+      {...readFromTop}
+    >
       <div className="px-4 pt-3 pb-4">
         <div className="flex flex-wrap items-baseline justify-between gap-x-4">
           <h2 id={titleId} className="font-semibold wrap-anywhere">

@@ -150,7 +150,11 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
         {isSummaryOpen && <Summary events={events} />}
         <div ref={frame} className="relative min-h-0 flex-1">
           {isReady && lastPrompt && isPromptAbove && (
-            <LastPromptStrip text={lastPrompt.text} onClick={() => jumpTo(lastPrompt.id)} />
+            <LastPromptStrip
+              text={lastPrompt.text}
+              makesRoom={isWaitingHumanInteraction(run)}
+              onClick={() => jumpTo(lastPrompt.id)}
+            />
           )}
           {isReady && timeline.length > 0 && (
             <Virtuoso
@@ -279,9 +283,14 @@ const Row = memo(function Row({ event, handlers, isFirst, isLast, observe }: Row
 })
 
 /** Stands at the top while the prompt that everything below answers is out of sight. */
-function LastPromptStrip({ text, onClick }: { text: string; onClick(): void }) {
+function LastPromptStrip({ text, makesRoom, onClick }: { text: string; makesRoom: boolean; onClick(): void }) {
   return (
-    <div className="absolute inset-x-0 top-0 z-10 animate-fade border-b border-border bg-canvas">
+    <div
+      className={cn(
+        'absolute inset-x-0 top-0 z-10 animate-fade border-b border-border bg-canvas',
+        makesRoom && 'low:hidden',
+      )}
+    >
       <button
         type="button"
         aria-label={text}

@@ -3,14 +3,19 @@ import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { isAgentWaiting, isWaitingHumanInteraction, useSession, type RunRecord } from '../sessions/index.ts'
-import { LoomMark, useVisibleNow } from '../ui/index.ts'
+import { cn, LoomMark, useVisibleNow } from '../ui/index.ts'
 import { describeProviderTool } from '../../contributions/toolPresenter.ts'
 
 /** Says what the agent does, and how long it has taken. Between turns it keeps its room. */
 export function TurnLine({ sessionId, run }: { sessionId: string; run: RunRecord }) {
   const elsewhere = useWorkElsewhere(sessionId, run)
   return (
-    <div className="flex h-7 items-center gap-2 text-secondary text-muted tabular-nums">
+    <div
+      className={cn(
+        'flex h-7 items-center gap-2 text-secondary text-muted tabular-nums',
+        isWaitingHumanInteraction(run) && 'low:hidden',
+      )}
+    >
       {run.turn && <LiveTurnFooter run={run} turn={run.turn} />}
       {!run.turn && run.compacting && <CompactionFooter />}
       {elsewhere && <span className="truncate text-fg">{elsewhere}</span>}

@@ -3,6 +3,11 @@ import type { VirtuosoHandle } from 'react-virtuoso'
 
 const BOTTOM_TOLERANCE_PX = 24
 
+/** For what is read from its beginning, even when its end is out of sight then. */
+export const readFromTop = { 'data-read-from-top': '' }
+
+const ROOM_ABOVE_PX = 8
+
 /** Keeps the end of a growing list in view for as long as the reader is there. */
 export function useStickToBottom({ beginsAtEnd }: { beginsAtEnd: boolean }) {
   const list = useRef<VirtuosoHandle>(null)
@@ -29,7 +34,15 @@ export function useStickToBottom({ beginsAtEnd }: { beginsAtEnd: boolean }) {
   }, [follow])
 
   const pinToBottom = useCallback(() => {
-    if (scroller.current) scroller.current.scrollTop = scroller.current.scrollHeight
+    const element = scroller.current
+    if (!element) return
+    element.scrollTop = element.scrollHeight
+    const first = element.querySelector('[data-read-from-top]')
+    if (!first) return
+    const room = first.getBoundingClientRect().top - element.getBoundingClientRect().top
+    if (room < ROOM_ABOVE_PX) element.scrollTop += room - ROOM_ABOVE_PX
+    // Nobody has turned back.
+    last.current = { top: element.scrollTop, height: element.scrollHeight }
   }, [])
 
   /** For the list: its height has changed. */

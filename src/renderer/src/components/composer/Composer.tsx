@@ -46,6 +46,8 @@ export interface ComposerProps {
   hasTerminals?: boolean
   /** The turn has been told to stop, and has not ended yet. */
   isStopping?: boolean
+  /** In a low window it is no more than a line, so that what the person has to answer is in sight. */
+  makesRoom?: boolean
   /** Runs "/clear". Where it is absent there is nothing to leave behind. */
   onClear?(): void
   /** Runs "/compact". Where it is absent there is no conversation yet. */
@@ -72,6 +74,7 @@ export function Composer({
   onStop,
   hasTerminals = false,
   isStopping = false,
+  makesRoom = false,
   onClear,
   onCompact,
   onSubmit,
@@ -209,7 +212,7 @@ export function Composer({
       )}
       <div
         className={cn(
-          'rounded-dialog border border-border bg-surface transition-colors has-[textarea:focus]:border-border-strong',
+          'relative rounded-dialog border border-border bg-surface transition-colors has-[textarea:focus]:border-border-strong',
           isFileOver && 'border-accent! bg-accent/5',
         )}
       >
@@ -260,6 +263,7 @@ export function Composer({
             'block field-sizing-content max-h-76 w-full resize-none overflow-y-auto bg-transparent px-3.5 pt-3 pb-1',
             'text-conversation text-fg outline-none pointer-coarse:text-[16px]',
             isTall ? 'min-h-22' : 'min-h-10 pointer-coarse:min-h-11',
+            makesRoom && 'low:max-h-16 low:py-2 low:pr-28 low:placeholder:truncate pointer-coarse:low:pr-40',
           )}
         />
         {missingStep ? (
@@ -268,7 +272,12 @@ export function Composer({
             <Button onClick={missingStep.run}>{missingStep.label}</Button>
           </div>
         ) : (
-          <div className="flex flex-wrap items-center gap-1 p-2 pt-1">
+          <div
+            className={cn(
+              'flex flex-wrap items-center gap-1 p-2 pt-1',
+              makesRoom && 'low:absolute low:right-0 low:bottom-0 low:p-1 low:*:not-last:hidden',
+            )}
+          >
             <ModeMenu settings={settings} />
             <ModelMenu settings={settings} />
             <EffortMenu settings={settings} />

@@ -4,8 +4,9 @@ import { contributed, Part } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
-import { isAgentWaiting, runOf, useLiveRun, useSession } from '../sessions/index.ts'
+import { isAgentWaiting, isWaitingHumanInteraction, runOf, useLiveRun, useSession } from '../sessions/index.ts'
 import { useHasTerminals } from '../terminal/index.ts'
+import { cn } from '../ui/index.ts'
 import { BringBackFailure } from '../worktrees/index.ts'
 import { answerQuestion } from '../sessions/answerQuestion.ts'
 import { focusComposer } from '../sessions/focusComposer.ts'
@@ -37,6 +38,7 @@ function SessionComposer({ sessionId, onSend, onClear }: InputBoxProps) {
   const hasTerminals = useHasTerminals(sessionId)
   const isCompacting = useLiveRun(sessionId, ({ compacting }) => compacting)
   const isWaiting = useLiveRun(sessionId, isAgentWaiting)
+  const isAnswerWanted = useLiveRun(sessionId, isWaitingHumanInteraction)
   const questions = useLiveRun(sessionId, (run) => run.questions)
   const hasFiles = useStore(draftOf(sessionId), ({ images, attachments, files }) =>
     [images, attachments, files].some(({ length }) => length > 0),
@@ -113,11 +115,12 @@ function SessionComposer({ sessionId, onSend, onClear }: InputBoxProps) {
         onStop={isBusy || isCompacting ? () => void stop() : undefined}
         hasTerminals={hasTerminals}
         isStopping={isStopping}
+        makesRoom={isAnswerWanted}
         onClear={() => onClear(session?.projectPath)}
         onCompact={() => void compact()}
         error={commandError}
       />
-      <div className="@container text-muted">
+      <div className={cn('@container text-muted', isAnswerWanted && 'low:hidden')}>
         <div className="flex items-center gap-1 pt-1 empty:hidden">
           {links.map(({ Link }, index) => (
             // oxlint-disable-next-line react/no-array-index-key -- the same links as long as the page lives
