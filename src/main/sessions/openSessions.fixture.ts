@@ -1,37 +1,38 @@
 import { join } from 'node:path'
+import type { TarvoCore } from '@loomdesk/engine-core'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { openApprovals } from '../approvals/index.ts'
 import { Confirmations } from '../confirmations/index.ts'
+import { FolderStore } from '../folders/index.ts'
 import type { Logger } from '../platform/index.ts'
 import { openBase } from '../service/index.ts'
-import { EnginePort, startEngine } from './engine.ts'
-import { createSessionManager } from './sessionManager.ts'
+import { openSessions as openService } from './openSessions.ts'
 import type { SessionServices } from './sessionServices.ts'
-import { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.ts'
 
 export interface OpenSessionsOptions {
   dataDir: string
   /** Of the pretend model server. */
   modelUrl: string
-  services?: Partial<Omit<SessionServices, 'providers'>> & { providers?: Partial<SessionServices['providers']> }
+  services?: Partial<Omit<SessionServices, 'approvals' | 'providers'>> & {
+    providers?: Partial<SessionServices['providers']>
+  }
 }
 
 export type OpenSessions = Awaited<ReturnType<typeof openSessions>>
 
 /** The sessions of one run of the application: with the real engine and the real approvals, and one pretend provider. */
 export async function openSessions(options: OpenSessionsOptions) {
-  const { engine, sessions, gate, approvals, ...run } = assembleSessions(options)
-  const core = await startEngine({ dataDir: options.dataDir, engine, approvals: gate, sessions: sessions.startup, log })
+  const { service, sessions, gate, approvals, ...run } = assembleSessions(options)
+  service.startEngine(options.services?.modules ?? [])
   await sessions.startup.waitUntilReady()
-  if (!core) throw new Error('Without an engine, the sessions are never ready.')
 
   return {
     ...run,
     sessions,
     gate,
-    core,
+    core: sessions.engine.engine as TarvoCore,
     create: (projectPath: string, fields?: Partial<SessionSummary>) =>
       sessions.creation.createSession({ projectPath, kind: 'session', environmentId: 'local', ...fields }),
     /** Allows what an agent asks for, once it has asked so many times. Until then, its turn stands still. */
@@ -51,7 +52,7 @@ export async function openSessions(options: OpenSessionsOptions) {
       })
     },
     async close(): Promise<void> {
-      await sessions.startup.dispose(core)
+      await service.dispose()
       await gate.dispose()
       approvals.dispose()
     },
@@ -106,19 +107,17 @@ export function assembleSessions({ dataDir, modelUrl, services }: OpenSessionsOp
     },
   })
   const { gate } = approvals
-  const engine = new EnginePort()
-  const sessions = createSessionManager({
+  const service = openService({
     ...base,
-    engine,
-    sessionSurfaceRegistration: new SessionSurfaceRegistry({ ...base, terminateProcess() {} }),
     approvals: gate,
+    folders: new FolderStore(base),
     ...services,
     providers: allProviders,
   })
-  sessions.join(services?.modules ?? [])
+  const sessions = service.manager
 
   return {
-    engine,
+    service,
     sessions,
     gate,
     approvals,
