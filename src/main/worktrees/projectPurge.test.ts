@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
@@ -8,10 +9,11 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { createRepository, gitIn } from '../../../test/support/repository.ts'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
+import { SmallDisk } from '../../../test/support/smallDisk.ts'
 import { FolderStore } from '../folders/index.ts'
 import { ProjectPurge } from './projectPurge.ts'
 import { WorktreeFolders } from './worktreeFolders.ts'
@@ -85,6 +87,32 @@ test('All of an operation comes back, or nothing', async () => {
   await purge.restore(operationId)
   expect([existsSync(first), existsSync(second)]).toEqual([true, true])
   await expect(purge.restore('../x')).rejects.toThrow('La operación no es válido.')
+})
+
+test('Files are whole in one place when copies go to another drive, which is full, or cannot be deleted', async (run) => {
+  const quarantine = join(base.dataDir, 'purge-quarantine')
+  const disk = SmallDisk.mount(quarantine, 8) ?? run.skip('This process may not mount a disk.')
+  run.onTestFinished(() => disk.unmount())
+  const [first, second] = [await create('loom/1'), await create('loom/2')]
+  const fill = { 'notes.txt': 'mine', 'large.bin': 'x'.repeat(5e6) }
+  for (const path of [first, second]) repository.write(fill, path)
+  const listFiles = () => [first, second].map((path) => existsSync(path) && readdirSync(path).toSorted())
+  const before = listFiles()
+
+  await expect(putAside('loom/1', 'loom/2')).rejects.toThrow('ENOSPC')
+  expect(listFiles()).toEqual(before)
+  expect(readdirSync(quarantine)).toEqual([])
+
+  execFileSync('chattr', ['+i', join(first, 'notes.txt')])
+  run.onTestFinished(() => execFileSync('chattr', ['-R', '-i', dirname(first)]))
+  const { operationId } = await putAside('loom/1')
+  expect(listFiles()).toEqual([false, before[1]])
+  // A crash has come before the last step.
+  const folder = join(quarantine, operationId)
+  renameSync(join(folder, '0-loom-1'), join(folder, '.0-loom-1.arriving'))
+  await purge.restore(operationId)
+  expect(listFiles()).toEqual(before)
+  expect(gitIn(first, 'status', '--short').split('\n')).toEqual(['?? large.bin', '?? notes.txt'])
 })
 
 test('What has changed since the search is not put aside', async () => {

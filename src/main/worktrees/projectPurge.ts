@@ -1,5 +1,5 @@
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
-import { cp, lstat, readdir, rename, rm } from 'node:fs/promises'
+import { lstat, readdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
@@ -9,6 +9,7 @@ import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionRecord } from '../sessions/index.ts'
 import { findWork } from './findWork.ts'
+import { exists, finishMove, moveFolder, removeLeftovers } from './moveFolder.ts'
 import type { WorktreeManager } from './worktreeManager.ts'
 
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
@@ -100,14 +101,15 @@ export class ProjectPurge {
     // Whatever a crash leaves half moved can be restored.
     this.#write(manifest)
     try {
-      await moveAll(manifest.items, async ({ source, destination }) => {
+      await this.#moveAll(manifest.items, async ({ source, destination }) => {
         // Git would forget a worktree that is not in its place.
         await this.#needs.manager.lock(projectId, source, `LoomDesk ${operationId}`)
-        await move(source, destination)
+        await moveFolder(source, destination, this.#needs.log)
       })
     } catch (error) {
       await this.#unlock(manifest)
-      await rm(folder, { recursive: true, force: true })
+      // What could not go back can be restored later.
+      if (manifest.items.every(({ source }) => exists(source))) await rm(folder, { recursive: true, force: true })
       throw error
     }
     this.#previews.delete(previewId)
@@ -120,20 +122,25 @@ export class ProjectPurge {
     const manifest = readManifest(this.#locate(operationId))
     if (isRestored(manifest)) return toRecovery(manifest)
     const { items } = manifest
+    for (const { source, destination } of items) {
+      if (exists(source) || exists(destination)) continue
+      await finishMove(destination)
+      await finishMove(source)
+    }
     const twice = items.find(({ source, destination }) => exists(source) && exists(destination))
     if (twice) {
       const message = `La recuperación tiene dos copias de: ${twice.source}`
       throw localizedError(message, 'purge.twice', { path: twice.source })
     }
     const missing = items.filter(({ source }) => !exists(source))
-    await moveAll(
+    await this.#moveAll(
       missing.map((item) => ({ ...item, source: item.destination, destination: item.source })),
       async ({ source, destination, label }) => {
         if (!exists(source)) {
           throw localizedError(`Falta el elemento en cuarentena: ${label}`, 'purge.missing', { name: label })
         }
         mkdirSync(dirname(destination), { recursive: true, mode: 0o700 })
-        await move(source, destination)
+        await moveFolder(source, destination, this.#needs.log)
       },
     )
     await this.#unlock(manifest)
@@ -156,14 +163,36 @@ export class ProjectPurge {
           await manager.removeWorktree(source, { force: true, projectPath: projectId })
           await manager.deleteOwnBranch(projectId, label)
         }
+        for (const { source } of items) await removeLeftovers(source)
       } catch (error) {
         log.warn({ err: error, operationId }, 'What has expired in quarantine could not be removed')
       }
     }
   }
 
+  /** Those that are still away stay locked. */
   async #unlock({ projectId, items }: Manifest): Promise<void> {
-    for (const { source } of items) await this.#needs.manager.unlock(projectId, source)
+    for (const { source } of items) if (exists(source)) await this.#needs.manager.unlock(projectId, source)
+  }
+
+  /** When one fails, those before it go back. */
+  async #moveAll(items: Manifest['items'], moveOne: (item: Manifest['items'][number]) => Promise<void>): Promise<void> {
+    const { log } = this.#needs
+    const moved: Manifest['items'] = []
+    try {
+      for (const item of items) {
+        await moveOne(item)
+        moved.unshift(item)
+      }
+    } catch (error) {
+      for (const { source, destination } of moved) {
+        // One that cannot go back does not hold up the others.
+        await moveFolder(destination, source, log).catch((err: unknown) =>
+          log.error({ err, source }, 'A copy could not go back to its place'),
+        )
+      }
+      throw error
+    }
   }
 
   #isManaged(path: string, projectPath: string): boolean {
@@ -242,40 +271,12 @@ function toRecovery(manifest: Manifest): PurgeRecovery {
   }
 }
 
-/** When one fails, those before it go back. */
-async function moveAll<Item extends { source: string; destination: string }>(
-  items: readonly Item[],
-  moveOne: (item: Item) => Promise<void>,
-): Promise<void> {
-  const moved: Item[] = []
-  try {
-    for (const item of items) {
-      await moveOne(item)
-      moved.unshift(item)
-    }
-  } catch (error) {
-    for (const { source, destination } of moved) await move(destination, source)
-    throw error
-  }
-}
-
 function assertMovable(path: string): void {
   const entry = lstatSync(path, { throwIfNoEntry: false })
   if (!entry) throw localizedError(`El elemento ya no existe: ${path}`, 'purge.gone', { path })
   if (entry.isSymbolicLink()) throw localizedError(`No se mueve un enlace simbólico: ${path}`, 'purge.isLink', { path })
   if (entry.isFile() || entry.isDirectory()) return
   throw localizedError(`Tipo de elemento no permitido: ${path}`, 'purge.notAllowed', { path })
-}
-
-async function move(from: string, to: string): Promise<void> {
-  try {
-    await rename(from, to)
-  } catch (error) {
-    if (!hasErrorCode(error, 'EXDEV')) throw error
-    // It lies on another drive.
-    await cp(from, to, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true, errorOnExist: true })
-    await rm(from, { recursive: true })
-  }
 }
 
 /** Links count nothing, and are not followed. */
@@ -289,8 +290,4 @@ async function measure(path: string): Promise<number> {
   let bytes = 0
   for (const name of await readdir(path)) bytes += await measure(join(path, name))
   return bytes
-}
-
-function exists(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false }) !== undefined
 }
