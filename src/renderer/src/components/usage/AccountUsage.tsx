@@ -23,10 +23,10 @@ export function AccountUsage({ provider, isRecorded }: AccountUsageProps) {
       </div>
       {billing === 'local' && <p className="text-muted">{t('usage.local')}</p>}
       {billing !== 'local' && limits && <LimitDetails limits={limits} />}
+      {isRecorded && monthlyTokenLimit && <TokenCap used={tokens} cap={monthlyTokenLimit} />}
       {isRecorded && tokens === 0 && <p className="text-muted">{t('usage.unused')}</p>}
       {isRecorded && tokens > 0 && (
         <>
-          {monthlyTokenLimit && <TokenCap used={tokens} cap={monthlyTokenLimit} />}
           <UsageSummary totals={totals} />
           {models.length > 1 && <ModelLines models={models} />}
         </>

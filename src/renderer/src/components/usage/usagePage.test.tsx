@@ -16,7 +16,8 @@ const readAccount = (name: string) =>
   ].map(({ textContent }) => textContent)
 
 test('each account tells what it took this month and what it has left', async () => {
-  bridge.answer({ 'usage:report': report })
+  const capped = { ...accounts.at(-1)!, id: 'capped', name: 'New', billing: 'api', monthlyTokenLimit: 1e9 } as const
+  bridge.answer({ 'usage:report': { ...report, providers: [...accounts, capped] } })
   render(<UsagePage />)
   await screen.findByText('August 2026')
   expect(readAccount('Claude Max').join(' | ')).toBe(
@@ -28,6 +29,7 @@ test('each account tells what it took this month and what it has left', async ()
       'deepseek-v4-pro | 230.0k | 12.30 USD | deepseek-flash | 60.0k | 0.200 USD',
   )
   expect(readAccount('This machine')).toEqual(['Local server: it spends no quota or balance.', 'Not used this month.'])
+  expect(readAccount('New')).toEqual(['Token cap · Monthly', '0 / 1.0G (0%)', 'Not used this month.'])
 })
 
 test('what is not recorded is not shown as nothing', async () => {
