@@ -15,12 +15,6 @@ import {
 /** Larger files are left out unless they are committed: a repository would grow by each state of a database. */
 const MAX_BYTES = 50 * 1024 * 1024
 
-/** From this size on, files are not read where their time tells enough. */
-const LONG_BYTES = 64 * 1024
-
-/** Files that the person has told git not to look at, as they do with their local settings. */
-const PASSED_OVER = '[a-zS]'
-
 /** The files of a folder as they were. */
 export interface Capture {
   tree: string
@@ -129,23 +123,25 @@ export class ExactRepository {
     // Left by a process that was killed.
     await clear(index)
     const { index: tracked } = await this.#open()
-    if (known === undefined) await this.#begin(index)
-    else await copyIndex(known, index)
+    const begun = known === undefined ? await this.#begin(index) : []
+    if (known !== undefined) await copyIndex(known, index)
 
     const here = ['--', '.', ...leaveOutInstalled(this.#folder)]
     const state = await describeFile(tracked)
     const isOfOther = known !== undefined && known !== this.indexPath
     const isOutdated = isOfOther && (await readText(stateBeside(known))) !== state
-    const [changed, added, ignored, passedOver, formerly] = await Promise.all([
+    const [changed, added, ignored, special, formerly] = await Promise.all([
       this.#list(['diff-files', '--name-only', '--relative', '--ignore-submodules=all', '-z', ...here], { index }),
       this.#list(['ls-files', '--others', '--exclude-standard', '-z', ...here], { index }),
       // Git tracks them all the same.
       isOutdated
         ? this.#listRepository(['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--', '.'])
         : [],
-      isOutdated || known === undefined ? this.#listTracked(PASSED_OVER) : [],
+      isOutdated ? this.#listSpecial() : begun,
       isOutdated ? this.#list(['ls-files', '-v', '-z'], { index }) : [],
     ])
+    // As people do with their local settings.
+    const passedOver = special.filter(({ info }) => !info.startsWith('160000'))
     const others = new Set(passedOver.map(({ path }) => path))
     const again = formerly.flatMap((entry) =>
       entry.startsWith('S ') && !others.has(entry.slice(2)) ? entry.slice(2) : [],
@@ -188,55 +184,74 @@ export class ExactRepository {
     return { present, gone, leftOut }
   }
 
-  /** Takes in what the repository tracks. Where reading takes long, files are known by their time. */
-  async #begin(index: string): Promise<void> {
-    const [tracked, lfs] = await Promise.all([
-      this.#listTracked('[A-RT-Z]'),
-      this.#listRepository(['ls-files', '-z', '--', ':(attr:filter=lfs)']),
+  /**
+   * Takes in what the repository tracks. Where reading takes long, files are known by their time. Answers what `#listSpecial` has
+   * found.
+   */
+  async #begin(index: string): Promise<Entry[]> {
+    const [tracked, special, lfs, large] = await Promise.all([
+      this.#listRepository(['ls-files', '-z', '--', '.']),
+      this.#listSpecial(),
+      this.#listRepository(['ls-files', '--stage', '-z', '--', ':(attr:filter=lfs)']),
+      this.#listLarge(),
     ])
-    const known = new Set([...lfs, ...(await this.#findUnconverted(tracked))])
-    const { byTime = [], byContents = [] } = Object.groupBy(tracked, ({ path }) =>
-      known.has(path) ? 'byTime' : 'byContents',
-    )
+    const byTime = [...lfs, ...large]
     if (byTime.length > 0) {
-      await this.#git(['update-index', '-z', '--index-info'], { index, input: describeEntries(byTime) })
+      await this.#git(['update-index', '-z', '--index-info'], { index, input: byTime.join('\0') })
       const tree = (await this.#git(['write-tree', '--missing-ok'], { index })).trim()
       await copyIndex((await this.#open()).index, index)
       // Leaves the time of each file that is in the tree.
       await runGit(this.#folder, ['read-tree', '--reset', '-i', tree], { index, settings: snapshotSettings })
     }
+    const known = new Set([
+      ...special.map(({ path }) => path),
+      ...byTime.map((entry) => entry.slice(entry.indexOf('\t') + 1)),
+    ])
     await this.#takeIn(
-      byContents.map(({ path }) => path),
+      tracked.filter((path) => !known.has(path)),
       { index },
     )
+    return special
   }
 
-  /** Larger files that lie on the disk as they are committed, which their sizes tell. */
-  async #findUnconverted(entries: readonly Entry[]): Promise<string[]> {
-    const ask = async (args: readonly string[], input: string) =>
-      (await runGit(this.#folder, args, { input, maxBytes: Infinity })).stdout
-    const ids = entries.map(({ info }) => info.slice(info.indexOf(' ') + 1))
-    const sizes = (await ask(['cat-file', '--buffer', '--batch-check=%(objectsize)'], ids.join('\n'))).split('\n')
-    const large = entries
-      .map(({ path }, at) => ({ path, size: Number(sizes[at]) }))
-      .filter(({ size }) => size >= LONG_BYTES)
-    const same = await Promise.all(
-      large.map(async ({ path, size }) => {
-        return (await lstat(join(this.#folder, path)).catch(() => undefined))?.size === size ? path : []
-      }),
+  /** Files from 100 kB on that lie on the disk as they are committed, which their sizes tell. */
+  async #listLarge(): Promise<string[]> {
+    const { settings } = await this.#open()
+    // Git would fetch what a partial clone lacks, to know its size.
+    if (settings.some(([name]) => name.endsWith('.promisor'))) return []
+    const list = await runGit(this.#folder, ['ls-tree', '-r', '-l', '-z', 'HEAD', '--', '.'], {
+      maxBytes: Infinity,
+    }).catch((error: unknown) => {
+      // There is no commit yet.
+      if (error instanceof GitError && error.exitCode === 128) return { stdout: '' }
+      throw error
+    })
+    const found = await Promise.all(
+      Array.from(
+        list.stdout.matchAll(/(?:^|\0)(\d+ blob \w+) +(\d{6,})\t([^\0]+)/g),
+        async ([, info = '', size, path = '']) => {
+          const file = await lstat(join(this.#folder, path)).catch(() => undefined)
+          return file?.size === Number(size) ? { info, path } : []
+        },
+      ),
     )
+    const same = found.flat()
     if (same.length === 0) return []
     // A filter could change the contents and leave the size.
-    const fields = (await ask(['check-attr', '-z', '--stdin', 'filter'], same.flat().join('\0'))).split('\0')
-    return fields.filter((_, at) => at % 3 === 0 && fields[at + 2] === 'unspecified')
+    const input = same.map(({ path }) => path).join('\0')
+    const { stdout } = await runGit(this.#folder, ['check-attr', '-z', '--stdin', 'filter'], {
+      input,
+      maxBytes: Infinity,
+    })
+    const fields = stdout.split('\0')
+    return same.flatMap(({ info, path }, at) => (fields[3 * at + 2] === 'unspecified' ? `${info}\t${path}` : []))
   }
 
-  /** What the repository tracks, by the letters with which git marks it. */
-  async #listTracked(letters: string): Promise<Entry[]> {
+  /** What the repository tracks but is not taken in: repositories inside, and files that git passes over. */
+  async #listSpecial(): Promise<Entry[]> {
     const args = ['ls-files', '--stage', '-v', '-z', '--', '.']
     const { stdout } = await runGit(this.#folder, args, { maxBytes: Infinity })
-    // Without repositories inside.
-    const entries = stdout.matchAll(new RegExp(`(?:^|\\0)${letters} (?!160000)(\\d+ \\w+) \\d\\t([^\\0]+)`, 'g'))
+    const entries = stdout.matchAll(/(?:^|\0)(?:[a-zS] |. (?=160000))([^\0\t]+)\t([^\0]+)/g)
     return Array.from(entries, ([, info = '', path = '']) => ({ info, path }))
   }
 
