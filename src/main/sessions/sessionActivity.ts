@@ -38,14 +38,17 @@ export class SessionActivity {
    * belong to another process.
    */
   findWorker(folder: string): SessionRecord | undefined {
-    const { store, engines } = this.#needs
     const path = resolveRealPath(folder)
-    return store.records().find((record) => {
+    return this.#needs.store.records().find((record) => {
       const root = resolveRealPath(record.workspaceRoot)
-      if (!isPathInside(path, root) && !isPathInside(root, path)) return false
-      // A process that was killed leaves its sessions marked as at work.
-      return this.isBusy(record.id) || (isAtWork(record) && engines.isElsewhere(record.id))
+      return (isPathInside(path, root) || isPathInside(root, path)) && this.isWorking(record)
     })
+  }
+
+  /** Whether its agents may be writing, in this process or another one. */
+  isWorking(record: SessionRecord): boolean {
+    // A process that was killed leaves its sessions marked as at work.
+    return this.isBusy(record.id) || (isAtWork(record) && this.#needs.engines.isElsewhere(record.id))
   }
 
   /** How many sessions would be harmed by the end of this process. */

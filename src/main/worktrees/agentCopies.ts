@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { captureFiles, copyIndex, GitError, runGit, snapshotSettings } from '@loomdesk/engine-core'
 import { localizedError } from '@loomdesk/ipc'
 import type { SessionRecord } from '../sessions/index.ts'
@@ -10,7 +10,7 @@ import { findPlace } from './findPlace.ts'
 import { AGENT_BRANCHES, findWork, SNAPSHOT_MESSAGE } from './findWork.ts'
 import { readRegistrations } from './registrations.ts'
 import type { UnfinishedCopies } from './unfinishedCopies.ts'
-import type { WorktreeManager } from './worktreeManager.ts'
+import { toFolderName, type WorktreeManager } from './worktreeManager.ts'
 
 interface Needs {
   manager: WorktreeManager
@@ -113,6 +113,11 @@ async function holdsMore(copy: string, branch: string, checkout: string): Promis
     if (error instanceof GitError) return true
     throw error
   }
+}
+
+/** Whether a folder is the copy of one of the session's agents. */
+export function isAgentCopyOf(sessionId: string, folder: string): boolean {
+  return basename(resolve(folder)).startsWith(toFolderName(branchPrefixOf(sessionId)))
 }
 
 function branchPrefixOf(sessionId: string): string {

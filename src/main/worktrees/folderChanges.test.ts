@@ -58,6 +58,20 @@ test('A copy stays as long as an agent is at work in it', async () => {
   expect(existsSync(path)).toBe(false)
 })
 
+test('The copy of an agent stays as long as that works in the background', async () => {
+  const sessionId = await world.create()
+  const input = { task: 'wait', isolatedWorktree: true, background: true }
+  world.server.play({ go: [{ call: 'spawn_agent', input }, 'Begun.'], wait: [{ wait: Infinity }], '*': ['Heard.'] })
+  await world.ask(sessionId, 'go')
+  await expect.poll(() => worktrees.manager.listWorktrees(world.project)).toHaveLength(2)
+  const path = (await worktrees.manager.listWorktrees(world.project))[1]?.path ?? ''
+  await expect(world.invoke('worktree:remove', { path, projectPath: world.project })).rejects.toThrow('is at work in')
+  const purge = () => world.invoke('project:purgePreview', { projectId: world.project })
+  expect((await purge()).items).toEqual([])
+  await world.invoke('session:stop', { sessionId })
+  await expect.poll(async () => (await get(sessionId))?.agentsAtWork).toBeFalsy()
+})
+
 test.each(['a drive', 'the data directory'])(
   'A copy that is missing with all others in %s was not deleted',
   async (place) => {

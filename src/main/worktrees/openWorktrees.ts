@@ -4,8 +4,8 @@ import { worktreeChannels, worktreesRoot, workspaceChangeChannels } from '@loomd
 import { serve } from '../ipc/index.ts'
 import type { openJobs } from '../jobs/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager, SessionModule } from '../sessions/index.ts'
-import { AgentCopies } from './agentCopies.ts'
+import type { SessionManager, SessionModule, SessionRecord } from '../sessions/index.ts'
+import { AgentCopies, isAgentCopyOf } from './agentCopies.ts'
 import { FolderChanges } from './folderChanges.ts'
 import { ProjectPurge } from './projectPurge.ts'
 import { SessionCopies } from './sessionCopies.ts'
@@ -20,12 +20,18 @@ interface Needs extends ServiceBase, WorktreeFoldersNeeds {
   getJobs?(): Pick<ReturnType<typeof openJobs>['service'], 'endIn' | 'listIn'>
 }
 
+/** The session whose agents may be writing in a copy. Some have it for themselves, and their session works elsewhere. */
+function findWorker({ activity, store }: SessionManager, copy: string): SessionRecord | undefined {
+  const isOwner = (record: SessionRecord) => isAgentCopyOf(record.id, copy) && activity.isWorking(record)
+  return activity.findWorker(copy) ?? store.records().find(isOwner)
+}
+
 /** An agent at work would lose what it is about to write. */
-function requireRest({ activity }: SessionManager, folder: string): void {
-  const worker = activity.findWorker(folder)
+function requireRest(sessions: SessionManager, copy: string): void {
+  const worker = findWorker(sessions, copy)
   if (!worker) return
   const { title } = worker
-  throw localizedError(`The agent of "${title}" is at work in ${folder}.`, 'worktree.inUse', { title })
+  throw localizedError(`The agent of "${title}" is at work in ${copy}.`, 'worktree.inUse', { title })
 }
 
 /** Opens the copies of projects in which sessions work apart from the person's own files. */
@@ -45,7 +51,8 @@ export function openWorktrees(needs: Needs) {
     ...needs,
     manager,
     listSessions: () => sessions.store.records(),
-    hasJobs: (folder) => (needs.getJobs?.().listIn(folder) ?? []).length > 0,
+    isBusy: (folder) =>
+      findWorker(sessions, folder) !== undefined || (needs.getJobs?.().listIn(folder) ?? []).length > 0,
   })
   const sessionModule: SessionModule = {
     async aroundSend(message, deliver) {

@@ -15,8 +15,8 @@ import type { WorktreeManager } from './worktreeManager.ts'
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   manager: WorktreeManager
   listSessions(): readonly Pick<SessionRecord, 'archived' | 'workspaceRoot' | 'worktreePath'>[]
-  /** Whether something runs there in the background. */
-  hasJobs?(folder: string): boolean
+  /** Whether an agent or something in the background is at work there. */
+  isBusy?(folder: string): boolean
   newId?(): string
 }
 
@@ -206,10 +206,10 @@ export class ProjectPurge {
 
   /** Archived sessions do not need their copies: when somebody goes on with one, it works in the project. */
   #isUsed(path: string): boolean {
-    const { listSessions, hasJobs } = this.#needs
+    const { listSessions, isBusy } = this.#needs
     const isPlaceOf = ({ archived, workspaceRoot, worktreePath }: ReturnType<typeof listSessions>[number]) =>
       !archived && isPathInside(path, worktreePath ?? workspaceRoot)
-    return listSessions().some(isPlaceOf) || hasJobs?.(path) === true
+    return listSessions().some(isPlaceOf) || isBusy?.(path) === true
   }
 
   #listManifests(): Manifest[] {

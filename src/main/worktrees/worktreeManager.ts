@@ -297,7 +297,7 @@ async function requireBranchName(checkout: string, branch: string): Promise<void
 }
 
 /** Letters of all languages stay. Git keeps two branches apart whose names differ only in the rest. */
-function toFolderName(branch: string): string {
+export function toFolderName(branch: string): string {
   return branch.replaceAll(/[^\p{L}\p{M}\p{N}._-]+/gu, '-').slice(0, 100)
 }
 
