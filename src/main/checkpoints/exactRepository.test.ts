@@ -97,3 +97,15 @@ test.each(['sha1', 'sha256'])('a repository with %s and Git LFS takes no large f
   expect([read('a.psd'), read('b.psd')]).toEqual(['picture', 'other picture'])
   expect(read('../trace')).not.toContain('b.psd')
 })
+
+test('files are taken in anew when git has cleared away what an earlier capture has stored', async () => {
+  const folder = useFolder()
+  const project = createRepository(join(folder, 'project'), { '.gitattributes': '* text=auto\n' })
+  const exact = new ExactRepository({ folder: project.folder, root: join(folder, 'checkpoints/session') })
+  project.write({ 'a.txt': 'one\r\n', 'b.txt': 'one\r\n' })
+  await exact.capture()
+  project.git('prune', '--expire=now')
+  project.write({ 'b.txt': 'two\r\n' })
+  const { tree } = await exact.capture()
+  expect(project.git('show', `${tree}:a.txt`)).toBe('one')
+})
