@@ -158,6 +158,17 @@ test('a session says when its folder is gone, until it is back, and where its da
   expect(screen.getByText(/^Earlier parts of this conversation are damaged.+ \/data\/a\.corrupt-0\.$/)).toBeTruthy()
 })
 
+test('a conversation that is damaged as a whole does not pass for a new one', async () => {
+  const empty = { ...chatSamples.finished!, messages: [], turns: [], notices: [], compactions: [] }
+  bridge.answer({ 'session:snapshot': empty })
+  const { rerender } = render(<ChatView sessionId="finished" />, { wrapper: AppStoreProvider })
+  await screen.findByText('New session')
+  bridge.answer({ 'session:snapshot': { ...empty, damagedPaths: ['/data/a.corrupt-0'] } })
+  rerender(<ChatView sessionId="code" />)
+  await screen.findByText(/^Earlier parts of this conversation are damaged/)
+  expect(screen.queryByText('New session')).toBeNull()
+})
+
 test('a session says that it has reached its spend limit, which keeps its agent silent', async () => {
   const sessions = Object.values(chatSamples).map(({ session }) => ({ ...session, spendLimitUsd: 2, spentUsd: 2.1 }))
   bridge.answer({ 'session:list': sessions })

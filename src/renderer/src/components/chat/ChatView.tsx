@@ -183,7 +183,9 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
               totalListHeightChanged={handleHeightChange}
             />
           )}
-          {chat.hydrated && timeline.length === 0 && !run.busy && <EmptyConversation sessionId={sessionId} />}
+          {chat.hydrated && timeline.length === 0 && chat.damagedPaths.length === 0 && !run.busy && (
+            <EmptyConversation sessionId={sessionId} />
+          )}
           {chat.readError !== null && (
             <InlineError
               className="absolute inset-x-0 top-0 mx-auto max-w-180 rounded-block border border-border bg-raised px-4 py-2 shadow-float"
