@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { processExists } from '@loomdesk/engine-shared/storage'
+import type { Locator } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { hasFocus } from '../support/hasFocus.ts'
@@ -65,5 +66,47 @@ test.skipIf(process.platform === 'win32')(
     const second = await startClock('second')
     await page.reload()
     await expect.poll(() => processExists(second)).toBe(false)
+  },
+)
+
+test.skipIf(process.platform === 'win32')(
+  'a right click copies and pastes in terminals, fields and selected text, and offers nothing elsewhere',
+  async () => {
+    const server = await startModelServer()
+    onTestFinished(() => server.close())
+    server.play(['I rest.'])
+    const computer = new Computer()
+    const application = await computer.start()
+    const page = application.page!
+    await connectModels(application, server.url)
+    const session = { projectPath: computer.folder, environmentId: 'local' } as const
+    const { id: sessionId } = await ask(application, 'session:create', session)
+    await ask(application, 'session:send', { sessionId, text: 'Rest' })
+    await page.getByRole('navigation').getByText('Rest', { exact: true }).click()
+    const answer = page.getByText('I rest.')
+    await answer.waitFor()
+    await page.keyboard.press('Control+Shift+T')
+    const screen = page.locator('.xterm-screen')
+    await screen.waitFor()
+
+    const bringsMenu = async (place: Locator) => {
+      const isShown = page.evaluate(
+        () =>
+          new Promise<boolean>((resolve) =>
+            addEventListener('contextmenu', (event) => setTimeout(() => resolve(!event.defaultPrevented)), {
+              capture: true,
+              once: true,
+            }),
+          ),
+      )
+      await place.click({ button: 'right' })
+      return isShown
+    }
+    expect(await bringsMenu(answer)).toBe(false)
+    expect(await bringsMenu(screen)).toBe(true)
+    expect(await bringsMenu(page.getByRole('textbox', { name: 'Message' }))).toBe(true)
+    await answer.selectText()
+    expect(await bringsMenu(answer)).toBe(true)
+    expect(await bringsMenu(page.getByRole('button', { name: 'New terminal' }))).toBe(false)
   },
 )

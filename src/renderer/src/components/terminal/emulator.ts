@@ -47,6 +47,8 @@ export class Emulator {
   constructor(needs: EmulatorNeeds) {
     this.#needs = needs
     this.#element.className = 'h-full'
+    // The browser's menu copies and pastes here, although the click meets no field.
+    this.#element.addEventListener('contextmenu', (event) => event.stopPropagation())
     this.#terminal.loadAddon(this.#fit)
     this.#terminal.attachCustomKeyEventHandler((event) => !this.#copy(event))
     this.#terminal.onData((data) => void this.#tell((ptyId) => invoke('pty:write', { ptyId, data })))

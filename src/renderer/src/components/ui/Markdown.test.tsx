@@ -40,6 +40,11 @@ test('nothing in a reply runs, is loaded, or leads the window away', async () =>
     ['here', false],
   ])
   expect(opened).toEqual(['https://example.org/a', 'https://tracker.example/p.png'])
+  const web = screen.getByRole('link', { name: 'web' })
+  await user.pointer([{ keys: '[MouseRight]', target: web }])
+  expect(opened).toHaveLength(2)
+  await user.pointer([{ keys: '[MouseMiddle]', target: web }])
+  expect(opened).toHaveLength(3)
   expect(documents).toEqual(['docs/guide.md'])
   await waitFor(() => expect(toastStore.getState().at(-1)?.description).toContain('https://broken.example'))
 })

@@ -150,7 +150,16 @@ function Link({ id, href, 'aria-label': label, children }: ComponentProps<'a'>) 
   const open = (event: MouseEvent<HTMLAnchorElement>) => handleLinkClick(href, event, onOpenDocumentLink)
   const target = href.startsWith('#') ? undefined : href
   return (
-    <a id={id} href={href} aria-label={label} title={target} onClick={open} onAuxClick={open} className="focus-ring">
+    <a
+      id={id}
+      href={href}
+      aria-label={label}
+      title={target}
+      onClick={open}
+      // The right button is for menus.
+      onAuxClick={(event) => event.button === 1 && open(event)}
+      className="focus-ring"
+    >
       {children}
     </a>
   )
