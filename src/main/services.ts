@@ -137,7 +137,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     resolveAccountId: () => account.auth.status().user?.id,
   }
   const git = openGit(world)
-  const worktrees = openWorktrees({ ...world, getJobs: () => jobs.service })
+  const worktrees = openWorktrees({ ...world, getJobs: () => jobs.service, getLaunches: () => planLaunches.launches })
   const remoteHosts = openRemoteHosts(world)
   const jobs = openJobs({ ...world, resolveRemoteHost: remoteHosts.resolveRemoteHost })
   const plans = openPlans({

@@ -18,6 +18,11 @@ interface Needs extends ServiceBase, WorktreeFoldersNeeds {
   sessions: SessionManager
   /** Where there are jobs in the background. */
   getJobs?(): Pick<ReturnType<typeof openJobs>['service'], 'endIn' | 'listIn'>
+  /** Whoever starts a plan of a project takes up its copy. */
+  getLaunches?(): {
+    findPlan(session: SessionRecord): string | undefined
+    whileAlone(planId: string, work: () => Promise<void>): Promise<void>
+  }
 }
 
 /** The session whose agents may be writing in a copy. Some have it for themselves, and their session works elsewhere. */
@@ -64,17 +69,18 @@ export function openWorktrees(needs: Needs) {
     onTurnAtRest: (sessionId) => folderChanges.applyRequest(sessionId),
     removal: {
       name: 'worktree',
-      listTargets: ({ id, projectPath, worktreePath = '', branch = '' }, { removeWorktree }) => [
-        id,
-        projectPath,
-        removeWorktree ? 'force' : '',
-        worktreePath,
-        branch,
-      ],
-      async remove([sessionId = '', projectPath = '', force, worktreePath, branch = '']) {
+      listTargets(session, { removeWorktree }) {
+        const { id, projectPath, worktreePath = '', branch = '' } = session
+        const planId = needs.getLaunches?.().findPlan(session) ?? ''
+        return [id, projectPath, removeWorktree ? 'force' : '', worktreePath, branch, planId]
+      },
+      async remove([sessionId = '', projectPath = '', force, worktreePath, branch = '', planId]) {
         const isForced = force === 'force'
         await agentCopies.removeAll({ sessionId, projectPath, worktreePath: worktreePath || undefined, isForced })
-        if (worktreePath) await copies.remove({ worktreePath, branch, projectPath, isForced })
+        if (!worktreePath) return
+        const remove = () => copies.remove({ worktreePath, branch, projectPath, isForced })
+        const launches = needs.getLaunches?.()
+        await (planId && launches ? launches.whileAlone(planId, remove) : remove())
       },
     },
   }

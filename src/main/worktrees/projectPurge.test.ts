@@ -104,7 +104,7 @@ test('Files are whole in one place when copies go to another drive, which is ful
   expect(readdirSync(quarantine)).toEqual([])
 
   execFileSync('chattr', ['+i', join(first, 'notes.txt')])
-  run.onTestFinished(() => execFileSync('chattr', ['-R', '-i', dirname(first)]))
+  run.onTestFinished(() => void execFileSync('chattr', ['-R', '-i', dirname(first)]))
   const { operationId } = await putAside('loom/1')
   expect(listFiles()).toEqual([false, before[1]])
   // A crash has come before the last step.

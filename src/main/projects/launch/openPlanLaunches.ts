@@ -9,18 +9,20 @@ import { type PublicationNeeds, TaskPublications } from './taskPublications.ts'
 export function openPlanLaunches(needs: PlanLaunchNeeds & PublicationNeeds) {
   const launches = new PlanLaunches(needs)
   const publications = new TaskPublications(needs)
+  const findPlan = (sessionId: string) => launches.findPlan(needs.sessions.store.requireRecord(sessionId))
   const sessionModule: SessionModule = {
     async aroundSend({ sessionId }, deliver) {
-      const planId = launches.findPlan(sessionId)
+      const planId = findPlan(sessionId)
       return planId === undefined ? deliver() : launches.whileAlone(planId, deliver)
     },
     preflight({ sessionId }) {
-      const planId = launches.findPlan(sessionId)
+      const planId = findPlan(sessionId)
       if (planId !== undefined) launches.requireFreePlan(planId, sessionId)
     },
     listNotices: (sessionId) => publications.listNotices(sessionId),
   }
   return {
+    launches,
     sessionModule,
     channels: serve(projectLaunchChannels, {
       'session:projectStart': (request) => launches.start(request),

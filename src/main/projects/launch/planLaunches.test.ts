@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { openAgentWorld } from '../../../../test/support/agentWorld.ts'
@@ -118,6 +118,18 @@ test('one agent works on a plan in a copy, and another goes on there after it wi
   for (const text of ['Only the money is missing.', '1. [pending] Take the money', '2. [done] Show the form']) {
     expect(heard).toContain(text)
   }
+})
+
+test('a plan that starts again while its copy is being removed gets one that stays', async () => {
+  const ana = await openMember('ana', createRemote())
+  const plan = await createPlan(ana)
+  const { sessionId, worktreePath = '' } = await ana.start(plan)
+  for (let number = 0; number < 40_000; number++) writeFileSync(join(worktreePath, `${number}.txt`), '')
+  const deletion = ana.invoke('session:delete', { sessionId, removeWorktree: true })
+  await expect.poll(() => ana.invoke('session:list'), { interval: 1 }).toEqual([])
+  const next = await ana.start(plan)
+  expect(await deletion).toEqual({ failures: [] })
+  expect(existsSync(join(next.worktreePath ?? '', 'a.txt'))).toBe(true)
 })
 
 test('a plan that cannot be started stays free, and one that failed is taken up in its copy by a single agent', async () => {

@@ -104,8 +104,7 @@ export class PlanLaunches {
   }
 
   /** The plan in whose copy the session works, also when it has left the project and another session goes on with the plan. */
-  findPlan(sessionId: string): string | undefined {
-    const { planId, branch } = this.#needs.sessions.store.requireRecord(sessionId)
+  findPlan({ planId, branch }: Pick<SessionRecord, 'branch' | 'planId'>): string | undefined {
     if (planId !== undefined || branch === undefined) return planId
     return this.#listSessions()
       .flatMap((other) => other.planId ?? [])
