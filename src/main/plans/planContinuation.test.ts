@@ -243,18 +243,30 @@ test('an agent that a person has stopped ends its turn, and goes on once when th
 })
 
 test.each<[string, AnswerPart, PlanEdit['status'], string, number]>([
-  ['in the middle of a command', { call: 'run_commands', input: { commands: [untilGo] } }, 'pending', 'running', 1],
   [
-    'at rest, with a job',
+    'stopped in the middle of a command',
+    { call: 'run_commands', input: { commands: [untilGo] } },
+    'pending',
+    'running',
+    1,
+  ],
+  [
+    'stopped at rest, with a job',
     { call: 'background_job', input: { name: 'Build', command: untilGo, completionMode: 'auto' } },
     'blocked',
     'idle',
     2,
   ],
-  ['beside an agent', { call: 'spawn_agent', input: { task: 'part', background: true } }, 'pending', 'idle', 3],
+  [
+    'archived beside an agent',
+    { call: 'spawn_agent', input: { task: 'part', background: true } },
+    'pending',
+    'idle',
+    3,
+  ],
 ])(
-  'a plan that is stopped %s stays so until its person writes, also after a restart',
-  async (_, work, status, state, requests) => {
+  'a plan whose session is %s rests until its person writes, also after a restart',
+  async (end, work, status, state, requests) => {
     const { create, invoke, server, project, asked, restart, readTexts } = await openAgentWorld()
     server.play({
       part: [[{ call: 'run_commands', input: { commands: [untilGo] } }]],
@@ -270,7 +282,8 @@ test.each<[string, AnswerPart, PlanEdit['status'], string, number]>([
     await expect.poll(readState).toBe('running')
     await expect.poll(readState).toBe(state)
     await expect.poll(() => asked().length).toBe(requests)
-    await invoke('session:stop', { sessionId })
+    if (end.startsWith('archived')) await invoke('session:archive', { sessionId, archived: true })
+    else await invoke('session:stop', { sessionId })
     const stopped = {
       auto: { mode: 'off', stopping: false, lastStopReason: 'user_stop' },
       backgroundNoticesPaused: true,
@@ -299,6 +312,7 @@ test('what ends in the background while a person has stopped the agent is told o
   await expect.poll(shown).toMatchObject({ backgroundNotices: [{}], backgroundNoticesPaused: true })
   await invoke('session:planGoalCommand', { sessionId, action: 'edit', condition: 'All is well' })
   expect(asked()).toHaveLength(2)
+  await invoke('session:planGoalCommand', { sessionId, action: 'clear' })
 
   await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
   await expect.poll(() => readTexts(sessionId)).toContain('It is built.')

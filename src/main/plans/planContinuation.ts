@@ -176,7 +176,9 @@ export class PlanContinuation {
 
   /** Its next turn could not begin. */
   fail(sessionId: string, error: unknown): void {
-    if (this.#needs.sessions.startup.isEnding) return
+    const { startup, store } = this.#needs.sessions
+    // It may have been deleted meanwhile.
+    if (startup.isEnding || !store.rawRecord(sessionId)) return
     this.#needs.log.warn({ err: error, sessionId }, 'A plan could not go on')
     this.#stop(sessionId, 'turn_error', error)
   }
