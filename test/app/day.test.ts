@@ -161,7 +161,7 @@ async function runCommand(page: Page, name: string): Promise<void> {
 
 async function undo(page: Page, message: string): Promise<void> {
   await runCommand(page, 'Undo what the agent did')
-  await page.getByRole('button', { name: `Undo up to here: “${message}”` }).click()
+  await page.getByRole('button', { name: `Files and conversation: “${message}”` }).click()
   await page.getByRole('dialog', { name: 'Undo this?' }).getByRole('button', { name: 'Undo', exact: true }).click()
 }
 

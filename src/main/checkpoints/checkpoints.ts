@@ -1,7 +1,13 @@
 import { rm } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { declareBuiltinTool, resolveRealPath } from '@loomdesk/engine-core'
-import { assertSafeSessionId, isPathInside, type ProviderMessage, toSlashes } from '@loomdesk/engine-shared'
+import {
+  assertSafeSessionId,
+  isPathInside,
+  parseAttachmentContext,
+  type ProviderMessage,
+  toSlashes,
+} from '@loomdesk/engine-shared'
 import { localizedError, localizedText } from '@loomdesk/ipc'
 import type { CheckpointSummary, PendingRewind, RewindReport } from '@loomdesk/ipc/areas/checkpoint'
 import type { ServiceBase } from '../service/index.ts'
@@ -417,5 +423,7 @@ function describeMessage({ content, metadata }: ProviderMessage): Pick<Checkpoin
   const texts =
     typeof content === 'string' ? [content] : content.flatMap((block) => (block.type === 'text' ? block.text : []))
   const label = metadata?.kind === 'application' ? String(metadata.label) : undefined
-  return { nextMessage: texts.join(' ').trim().slice(0, 200), label }
+  const text = texts.join(' ')
+  const { text: written } = parseAttachmentContext(text) ?? { text }
+  return { nextMessage: written.trim().slice(0, 200), label }
 }

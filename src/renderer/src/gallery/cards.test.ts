@@ -16,7 +16,8 @@ test.for([
   { device: 'desktop', width: 640, height: 410, language: 'es' },
 ] as const)('each card and all of its answers are in sight at $width×$height', async (screen) => {
   const { device, width, height } = screen
-  if ('language' in screen) bridge.answer({ 'config:get': ({ key }) => (key === 'language' ? screen.language : null) })
+  if ('language' in screen)
+    bridge.answer({ 'config:get': ({ key }: { key: string }) => (key === 'language' ? screen.language : null) })
   const page = await workspace.open(device)
   await page.setViewportSize({ width, height })
   await page.getByRole('heading', { name: 'Alpha' }).waitFor()

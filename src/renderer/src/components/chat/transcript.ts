@@ -1,10 +1,5 @@
-import {
-  type ContentBlock,
-  parseAttachmentContext,
-  type ProviderMessage,
-  withAttachmentNames,
-} from '@loomdesk/engine-shared/browser'
-import { isInternalEngineMessage } from '../sessions/internalMessages.ts'
+import { type ContentBlock, type ProviderMessage, withAttachmentNames } from '@loomdesk/engine-shared/browser'
+import { readSentPrompt } from '../sessions/sentPrompt.ts'
 import type { ChatEvent, UserEvent } from './chatEvent.ts'
 import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
 
@@ -84,23 +79,17 @@ function project(messages: readonly ProviderMessage[], { toolResults }: Transcri
 }
 
 function projectPrompt(id: string, message: ProviderMessage): UserEvent[] {
-  const { clientMessageId, internal, kind, label } = message.metadata ?? {}
+  const { clientMessageId, kind, label } = message.metadata ?? {}
   const sentAt = message.ts === undefined ? {} : { sentAt: message.ts }
   if (kind === 'application') return [{ kind: 'user', id, text: '', label: String(label), ...sentAt }]
-  const blocks = blocksOf(message)
-  if (internal || (blocks.length > 0 && blocks.every(({ type }) => type === 'tool_result'))) return []
-  const prompt = blocks.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n\n')
-  if (isInternalEngineMessage(prompt)) return []
-
-  const sent = parseAttachmentContext(prompt)
-  const images = blocks.flatMap((block) =>
-    block.type === 'image' ? [`data:${block.mediaType};base64,${block.data}`] : [],
-  )
+  const sent = readSentPrompt(message)
+  if (!sent) return []
+  const { text, images, attachments } = sent
   return [
     {
       kind: 'user',
       id,
-      text: sent ? withAttachmentNames(sent.text, sent.attachments) : prompt,
+      text: withAttachmentNames(text, attachments),
       ...(images.length > 0 && { attachments: images }),
       ...(clientMessageId && { clientMessageId }),
       ...sentAt,

@@ -8,6 +8,7 @@ import { describeOpening } from '../sessions/describeOpening.ts'
 import { isRunning, useSessionJobs } from '../jobs/index.ts'
 import { useSessionPlan } from '../plans/useSessionPlan.ts'
 import { useSession } from '../sessions/index.ts'
+import { returnToComposer } from '../sessions/sentPrompt.ts'
 import { Button, ConfirmModal, InlineError, useAttempt } from '../ui/index.ts'
 
 /** How many files a question names. */
@@ -49,17 +50,23 @@ export function CheckpointList({ sessionId, onDone }: CheckpointListProps) {
       pushToast({ title })
       onDone()
     })
+  /** Whoever takes a message back often wants to say it better. */
+  const undo = (work: () => Promise<RewindReport | null>) =>
+    goBack(async () => {
+      const { messages } = await invoke('session:snapshot', { sessionId })
+      const { messagesRemoved = 0 } = (await work()) ?? {}
+      await returnToComposer(sessionId, messages[messages.length - messagesRemoved])
+    }, t('checkpoints.undone'))
   const answer = ({ kind, ...given }: Question) => {
     if (!('checkpoint' in given)) {
       return run(() => invoke('rewind:resolvePending', { sessionId, action: 'discard' }))
     }
     const input = { sessionId, checkpointRunCount: given.checkpoint.runCount }
     return kind === 'undo'
-      ? goBack(() => invoke('rewind:apply', input), t('checkpoints.undone'))
+      ? undo(() => invoke('rewind:apply', input))
       : goBack(() => invoke('checkpoint:restore', input), t('checkpoints.restored'))
   }
-  const resume = () =>
-    goBack(() => invoke('rewind:resolvePending', { sessionId, action: 'resume' }), t('checkpoints.undone'))
+  const resume = () => undo(() => invoke('rewind:resolvePending', { sessionId, action: 'resume' }))
 
   return (
     <>

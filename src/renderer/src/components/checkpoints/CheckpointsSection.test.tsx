@@ -1,3 +1,9 @@
+import {
+  type AttachmentRef,
+  type ContentBlock,
+  formatAttachmentContext,
+  type ProviderMessage,
+} from '@loomdesk/engine-shared/browser'
 import type { RewindReport } from '@loomdesk/ipc/areas/checkpoint'
 import { render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
@@ -5,8 +11,35 @@ import { expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
-import { sessionOf } from '../sessions/sessions.fixture.ts'
+import { readDraft } from '../sessions/sessionDrafts.ts'
+import { sessionOf, snapshotOf } from '../sessions/sessions.fixture.ts'
 import { CheckpointsSection } from './CheckpointsSection.tsx'
+
+const message = `Say hello. ${'Kindly. '.repeat(50)}`
+const picture = 'data:image/png;base64,AAAA'
+const notes: AttachmentRef = {
+  attachmentId: 'att_0123456789',
+  deviceId: 'd1',
+  sessionId: 'greeter',
+  name: 'notes.txt',
+  mimeType: 'text/plain',
+  sizeBytes: 3,
+  checksum: '',
+  redactionState: 'not-needed',
+  lifecycle: 'promoted',
+}
+const sent: ContentBlock[] = [
+  { type: 'text', text: message + formatAttachmentContext([notes]) },
+  { type: 'image', mediaType: 'image/png', data: 'AAAA' },
+]
+/** The last four go. */
+const conversation: ProviderMessage[] = [
+  { role: 'user', content: 'Earlier' },
+  { role: 'user', content: sent },
+  { role: 'assistant', content: 'Hello' },
+  { role: 'user', content: 'And now?' },
+  { role: 'assistant', content: 'Bye' },
+]
 
 const click = async (name: string | RegExp) => userEvent.click(await screen.findByRole('button', { name }))
 
@@ -29,6 +62,8 @@ test('a person reads what goes before it goes, and why it cannot', async () => {
       done.push(['undo', checkpointRunCount])
       return report
     },
+    'session:snapshot': { ...snapshotOf(sessionOf('greeter')), messages: conversation },
+    'attachment:promote': ({ attachmentIds }) => attachmentIds.map((attachmentId) => ({ ...notes, attachmentId })),
   })
   render(
     <WorkbenchContext value={{ closeView: () => done.push('conversation') } as Partial<Workbench> as Workbench}>
@@ -40,17 +75,18 @@ test('a person reads what goes before it goes, and why it cannot', async () => {
 
   await click('Finish it')
   await waitFor(() => expect(screen.queryByRole('button', { name: 'Finish it' })).toBeNull())
-  await click(/^Undo up to here/)
+  await click(/^Files and conversation/)
   expect((await screen.findByRole('dialog')).textContent).toMatch(/“Say hello” and all after it.*2 files.*a\.txtb\.txt/)
   await click('Cancel')
   expect(done).toEqual(['resume', 'conversation'])
-  await click(/^Undo up to here/)
+  await click(/^Files and conversation/)
   await click('Undo')
   await waitFor(() => expect(done.slice(2)).toEqual([['undo', 0], 'conversation']))
+  expect(readDraft('greeter')).toMatchObject({ text: message, images: [picture], attachments: [notes] })
 
   const ignoredFiles = { restored: ['.env'], kept: ['.env.test'] }
   report = { ...report, ignoredFiles, filesTooLarge: ['data.db', 'model.bin'] }
-  await click(/^Undo up to here/)
+  await click(/^Files and conversation/)
   const { textContent } = await screen.findByRole('dialog')
   expect(textContent).toMatch(
     /3 files.*are: \.env\.test\..*are: data\.db, model\.bin\..*git ignores stays.*\.enva\.txt/,
@@ -58,9 +94,9 @@ test('a person reads what goes before it goes, and why it cannot', async () => {
   await click('Cancel')
 
   report = { ...report, blockedReasons: ['workspace_dirty'] }
-  await click(/^Undo up to here/)
+  await click(/^Files and conversation/)
   expect((await screen.findByRole('alert')).textContent).toContain('Files have changed')
-  await click(/^Put back the files/)
+  await click(/^Files only/)
   expect((await screen.findByRole('dialog')).textContent).toContain('a.txt')
   await click('Put back')
   await waitFor(() => expect(done.slice(4)).toEqual([['restore', 0], 'conversation']))

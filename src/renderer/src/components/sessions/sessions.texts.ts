@@ -1,4 +1,5 @@
 const en = {
+  sentPrompt: { filesMissing: 'The files of this message could not be attached again' },
   /** Why a session does not do what was asked of it. */
   sessionRefusal: {
     archived: 'This session is archived. Restore it first.',
@@ -27,6 +28,7 @@ const en = {
 }
 
 const es: typeof en = {
+  sentPrompt: { filesMissing: 'No se han podido adjuntar de nuevo los archivos de este mensaje' },
   sessionRefusal: {
     archived: 'Esta sesión está archivada. Restáurala primero.',
     beingDeleted: 'Esta sesión se está eliminando.',
