@@ -1,15 +1,17 @@
-import { useCallback } from 'react'
+import { useCallback, useEffect } from 'react'
 import { useWorkbench } from '../contributions/index.ts'
 import { ChatView, type ComposerHost } from '../components/chat/index.ts'
 import { InputBox } from '../components/composer/index.ts'
 import { MentionedFilesContext } from '../components/ui/mentionedFiles.ts'
 import { openMentionedFile } from '../components/files/index.ts'
-import { useSession } from '../components/sessions/AppStoreProvider.tsx'
+import { useAppActions, useSession } from '../components/sessions/AppStoreProvider.tsx'
 
 /** The conversation of a session over its composer. */
 export function SessionPage({ sessionId }: { sessionId: string }) {
   const workbench = useWorkbench()
   const { openNewSession, openView } = workbench
+  const { watch } = useAppActions()
+  useEffect(() => watch(sessionId), [watch, sessionId])
   const drawComposer = useCallback(
     (host: ComposerHost) => <InputBox {...host} onClear={openNewSession} />,
     [openNewSession],

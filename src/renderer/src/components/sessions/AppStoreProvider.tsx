@@ -34,10 +34,10 @@ export function AppStoreProvider({ children }: { children: ReactNode }) {
   useEffect(() => {
     store.select(readSelectionFromAddress())
     const stops = [store.subscribe(() => writeSelectionToAddress(store.getState().selectedSessionId)), store.start()]
-    window.addEventListener('focus', store.reviewSelected)
+    window.addEventListener('focus', store.reviewDrawn)
     void tellFailure(reconcileAttachmentUploadSessions(), i18n.t('attachments.notForgotten'))
     return () => {
-      window.removeEventListener('focus', store.reviewSelected)
+      window.removeEventListener('focus', store.reviewDrawn)
       for (const stop of stops) stop()
     }
   }, [store])
@@ -54,7 +54,7 @@ export const useSession = (sessionId: string | null): SessionSummary | undefined
 export const useSelectedSession = (): SessionSummary | null => useSession(useSelectedSessionId()) ?? null
 
 /** Failures reject with a message for the person. */
-export function useAppActions(): Pick<AppStore, 'select' | 'refresh' | 'create' | 'remove' | 'getState'> {
+export function useAppActions(): Pick<AppStore, 'select' | 'refresh' | 'create' | 'remove' | 'getState' | 'watch'> {
   return useAppStore()
 }
 

@@ -37,6 +37,7 @@ export class AppStore {
   /** Counts the changes that the page made to the list itself. An older answer must not undo them. */
   #versionRefresh = 0
   #lastRequest = 0
+  #drawn: string | undefined
 
   constructor(needs: AppStoreNeeds) {
     this.#needs = needs
@@ -102,19 +103,27 @@ export class AppStore {
     throw new SessionCleanupError(details)
   }
 
-  /** Takes the mark of a finished turn from the session that the person looks at. */
-  readonly reviewSelected = (): void => {
-    const { sessions, selectedSessionId } = this.getState()
-    const selected = sessions.find(({ id }) => id === selectedSessionId)
-    if (!selected?.pendingReview || !this.#needs.isInView()) return
+  /** The page draws a conversation until the answered function is called. */
+  readonly watch = (sessionId: string): (() => void) => {
+    this.#drawn = sessionId
+    this.reviewDrawn()
+    return () => {
+      if (this.#drawn === sessionId) this.#drawn = undefined
+    }
+  }
+
+  /** Takes the mark of a finished turn from the session whose conversation the person looks at. */
+  readonly reviewDrawn = (): void => {
+    const drawn = this.getState().sessions.find(({ id }) => id === this.#drawn)
+    if (!drawn?.pendingReview || !this.#needs.isInView()) return
     // A mark that stays is no harm, and the next look tries again.
-    this.#needs.invoke('session:markReviewed', { sessionId: selected.id }).catch(() => {})
+    this.#needs.invoke('session:markReviewed', { sessionId: drawn.id }).catch(() => {})
   }
 
   #dispatch(action: SessionsAction): void {
     const before = this.getState()
     this.#state.set(sessionsReducer(before, action))
-    if (this.getState() !== before) this.reviewSelected()
+    if (this.getState() !== before) this.reviewDrawn()
   }
 
   #receive(event: EventEnvelope): void {

@@ -255,21 +255,26 @@ describe('a live turn', () => {
 describe('the list of sessions', () => {
   let onMain: SessionSummary[]
   let store: AppStore
+  let reviewed: string[]
+  let isInView: boolean
 
   beforeEach(async () => {
     onMain = [session('a'), session('b', { archived: true }), session('c')]
-    const answers: Record<string, () => unknown> = {
+    reviewed = []
+    isInView = true
+    const answers: Record<string, (input: { sessionId: string }) => unknown> = {
+      'session:markReviewed': async ({ sessionId }) => reviewed.push(sessionId),
       'session:list': () => onMain,
       'session:create': () => session('new'),
       'session:delete': () => ({ failures: [{ resource: 'terminal', error: 'still open' }] }),
     }
     store = new AppStore({
-      invoke: (async (channel: string) => answers[channel]?.()) as never,
+      invoke: (async (channel: string, input: { sessionId: string }) => answers[channel]?.(input)) as never,
       onEvent,
       onReconnect: () => () => {},
       liveRuns,
       forgetWriting: () => {},
-      isInView: () => false,
+      isInView: () => isInView,
       now: () => time,
     })
     store.start()
@@ -311,6 +316,28 @@ describe('the list of sessions', () => {
     expect([ids()[0], store.getState().selectedSessionId]).toEqual(['new', 'new'])
     await expect(store.remove('new')).rejects.toThrow('Session cleanup remains pending: terminal: still open')
     expect([ids()[0], store.getState().selectedSessionId]).toEqual(['a', 'a'])
+  })
+
+  test('leaves the mark of a finished turn unless its conversation is in sight', () => {
+    const finish = (sessionId: string) => {
+      const payload = { state: 'idle', pendingApproval: false, pendingReview: true, title: '' } as const
+      send({ kind: 'session-state', sessionId, payload })
+    }
+    store.select('a')
+    finish('a')
+    const leave = store.watch('c')
+    expect(reviewed).toEqual([])
+    finish('c')
+    expect(reviewed).toEqual(['c'])
+
+    leave()
+    finish('c')
+    isInView = false
+    store.watch('a')
+    expect(reviewed).toEqual(['c'])
+    isInView = true
+    store.reviewDrawn()
+    expect(reviewed).toEqual(['c', 'a'])
   })
 
   test('shows a session that was made elsewhere', async () => {
