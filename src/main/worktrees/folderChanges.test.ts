@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { worktreesRoot } from '@loomdesk/ipc/areas/worktree'
 import { beforeEach, expect, test } from 'vitest'
@@ -44,6 +44,16 @@ test('A session whose copy was deleted goes on in its project, and its agent hea
   expect(await get(id)).toMatchObject({ workspaceRoot: world.project, worktreePath: undefined, branch: undefined })
   await world.ask(id, 'where')
   expect(readLastRequest().text.split('Until now you worked in')).toHaveLength(2)
+})
+
+test('A turn that has failed is tried again in the project when its copy was deleted', async () => {
+  const { id: sessionId, worktreePath = '' } = await createInCopy()
+  world.server.play({ where: [{ fail: 402 }, { call: 'run_commands', input: { commands: ['pwd'] } }, 'There.'] })
+  await world.ask(sessionId, 'where')
+  rmSync(worktreePath, { recursive: true })
+  await world.invoke('session:retry', { sessionId })
+  await expect.poll(() => world.readTexts(sessionId)).toContain('There.')
+  expect(readLastRequest().folder).toContain(world.project)
 })
 
 test('A copy stays as long as an agent is at work in it', async () => {
@@ -149,19 +159,44 @@ test('A session follows its folder to another place, also without a repository',
   })
 })
 
-test('An agent that asks for another folder gets it after its turn', async () => {
+const load = { call: 'tool_search', input: { name: 'change_session_folder', load: true } }
+
+test('An agent that asks for another folder has it from its next turn on, whoever begins that', async () => {
   const other = createRepository(join(world.root, 'other')).folder
-  const sessionId = await world.create()
-  const load = { call: 'tool_search', input: { name: 'change_session_folder', load: true } }
+  const log = join(world.root, 'log')
+  const note = { call: 'run_commands', input: { commands: [`pwd >> '${log}'`] } }
+  const wait = { call: 'run_commands', input: { commands: ['until [ -e go ]; do sleep 0.02; done'] } }
+  const finish = { call: 'plan_update', input: { operations: [{ op: 'update', id: 'a', status: 'done' }] } }
   world.server.play({
-    move: [
-      load,
-      { call: 'change_session_folder', input: { path: other } },
-      { call: 'run_commands', input: { commands: ['pwd'] } },
-      'Moved.',
-    ],
+    move: [load, { call: 'change_session_folder', input: { path: other } }, wait, note, 'Moved.'],
+    where: [note, 'There.'],
+    '- a (pending): [ready] A': [note, finish, 'Done.'],
   })
+  const sessionId = await world.create()
+  await world.invoke('session:send', { sessionId, text: 'move' })
+  const ops = [{ op: 'add' as const, id: 'a', title: 'A', type: 'task' as const, status: 'pending' as const }]
+  await world.invoke('session:planUserEdit', { sessionId, ops })
+  await world.invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect.poll(() => readLastRequest().text).toContain('Accepted.')
+  await world.invoke('session:send', { sessionId, text: 'where' })
+  writeFileSync(join(world.project, 'go'), '')
+  await expect.poll(() => world.readTexts(sessionId)).toContain('Done.')
+  expect(readFileSync(log, 'utf8').trimEnd().split('\n')).toEqual([world.project, other, other])
+})
+
+test('A session stays in its folder while agents work there in the background, and its agent hears of it', async () => {
+  const path = createRepository(join(world.root, 'other')).folder
+  const change = { call: 'change_session_folder', input: { path } }
+  const spawn = { call: 'spawn_agent', input: { task: 'wait', background: true } }
+  world.server.play({ move: [load, change, spawn, change, 'Begun.'], wait: [{ wait: Infinity }], hello: ['Hello.'] })
+  const sessionId = await world.create()
   await world.ask(sessionId, 'move')
-  expect(readLastRequest().folder).toContain(world.project)
-  await expect.poll(async () => (await get(sessionId))?.workspaceRoot).toBe(other)
+  const refusal = 'Agents of this session work in the background.'
+  expect(await get(sessionId)).toMatchObject({ workspaceRoot: world.project, agentsAtWork: true })
+  await expect(world.invoke('session:changeWorkspace', { sessionId, path })).rejects.toThrow(refusal)
+  await world.ask(sessionId, 'hello')
+  const { text } = readLastRequest()
+  expect([text.includes(refusal), text.includes(`You still work in ${world.project}`)]).toEqual([true, true])
+  await world.invoke('session:stop', { sessionId })
+  await expect.poll(async () => (await get(sessionId))?.agentsAtWork).toBeFalsy()
 })

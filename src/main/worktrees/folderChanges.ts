@@ -17,6 +17,9 @@ interface Needs extends Pick<ServiceBase, 'log'> {
 /** Where the agent worked before, as long as it has not been told. */
 const PREVIOUS_FOLDER = 'previousFolder'
 
+/** Where an agent wanted to go on and could not, as long as it has not been told. */
+const REFUSED_FOLDER = 'refusedFolder'
+
 /** Its copy was missing together with all others, so that nobody has deleted it. */
 const MISSING_COPY = 'missingCopy'
 
@@ -34,10 +37,10 @@ export class FolderChanges {
   async changeWorkspaceRoot(sessionId: string, folder: string): Promise<SessionSummary | null> {
     const { access, activity, store } = this.#needs.sessions
     await access.change(sessionId, async () => {
+      const path = await this.#validate(sessionId, folder)
       if (activity.isBusy(sessionId)) {
         throw localizedError('Stop the running turn before changing the session folder.', 'folderChange.working')
       }
-      const path = await this.#validate(sessionId, folder)
       this.#move(store.requireRecord(sessionId), path)
     })
     return store.get(sessionId)
@@ -46,18 +49,28 @@ export class FolderChanges {
   /** For the session's agent. In a turn, the folder changes when that is over. */
   async requestWorkspaceRootChange(sessionId: string, folder: string): Promise<{ applied: boolean; path: string }> {
     const path = await this.#validate(sessionId, folder)
-    const record = this.#needs.sessions.store.requireRecord(sessionId)
+    const { store, engines } = this.#needs.sessions
+    const record = store.requireRecord(sessionId)
     const applied = !isActive(record.state)
-    if (applied) this.#move(record, path)
-    else this.#requested.set(sessionId, path)
+    if (applied) {
+      this.#move(record, path)
+    } else {
+      this.#requested.set(sessionId, path)
+      // Otherwise the engine would go on with a waiting message before the folder has changed.
+      engines.renew(sessionId)
+    }
     return { applied, path }
   }
 
-  /** Call it when a turn is over. */
+  /** Does what the agent has asked for once its turn is over. */
   applyRequest(sessionId: string): void {
     const path = this.#requested.get(sessionId)
+    const record = this.#needs.sessions.store.requireRecord(sessionId)
+    if (path === undefined || isActive(record.state)) return
     this.#requested.delete(sessionId)
-    if (path !== undefined) this.#move(this.#needs.sessions.store.requireRecord(sessionId), path)
+    // The agent may have started others since.
+    if (record.agentsAtWork) this.#setMetadata(sessionId, REFUSED_FOLDER, path)
+    else this.#move(record, path)
   }
 
   /**
@@ -70,7 +83,7 @@ export class FolderChanges {
     const { worktreePath, projectPath, environmentId, metadata } = record ?? {}
     if (!record || !worktreePath || !projectPath || environmentId !== 'local') return false
     if (existsSync(worktreePath)) {
-      if (metadata?.[MISSING_COPY] !== undefined) this.#setMissing(sessionId, undefined)
+      if (metadata?.[MISSING_COPY] !== undefined) this.#setMetadata(sessionId, MISSING_COPY, undefined)
       return false
     }
     if (isActive(record.state)) return false
@@ -93,7 +106,9 @@ export class FolderChanges {
     store.refreshSessionsFromDisk()
     for (const { id, worktreePath, environmentId, metadata } of store.records()) {
       if (worktreePath === undefined || environmentId !== 'local' || metadata?.[MISSING_COPY] !== undefined) continue
-      if (!existsSync(worktreePath) && !this.#needs.folders.isStorageThere(worktreePath)) this.#setMissing(id, true)
+      if (!existsSync(worktreePath) && !this.#needs.folders.isStorageThere(worktreePath)) {
+        this.#setMetadata(id, MISSING_COPY, true)
+      }
     }
   }
 
@@ -111,6 +126,13 @@ export class FolderChanges {
   readNote(sessionId: string): SessionNote | undefined {
     const { store } = this.#needs.sessions
     const { metadata, workspaceRoot } = store.requireRecord(sessionId)
+    const refused = metadata?.[REFUSED_FOLDER]
+    if (typeof refused === 'string') {
+      return {
+        text: `You still work in ${workspaceRoot}, and not in ${refused}: agents that you have started work in the background. Ask for the other folder again when they have finished.`,
+        confirm: () => store.setSessionMetadata(sessionId, { [REFUSED_FOLDER]: undefined }),
+      }
+    }
     const previous = metadata?.[PREVIOUS_FOLDER]
     if (typeof previous !== 'string') return undefined
     return {
@@ -120,12 +142,16 @@ export class FolderChanges {
   }
 
   async #validate(sessionId: string, folder: string): Promise<string> {
-    const { archived, worktreePath, workspaceRoot } = this.#needs.sessions.store.requireRecord(sessionId)
+    const { archived, worktreePath, workspaceRoot, agentsAtWork } = this.#needs.sessions.store.requireRecord(sessionId)
     if (archived) {
       throw localizedError('Unarchive the session before changing its folder.', 'sessionRefusal.archived')
     }
     if (worktreePath !== undefined && existsSync(worktreePath)) {
       throw localizedError('A session with its own worktree cannot change folder.', 'folderChange.hasCopy')
+    }
+    if (agentsAtWork) {
+      const message = 'Agents of this session work in the background. Change its folder when they have finished.'
+      throw localizedError(message, 'folderChange.agentsAtWork')
     }
     if (!isAbsolute(folder)) {
       throw localizedError(`The folder must be an absolute path: ${folder}`, 'folderChange.relative', { path: folder })
@@ -141,9 +167,9 @@ export class FolderChanges {
     return resolveRealPath(folder)
   }
 
-  #setMissing(sessionId: string, isMissing: true | undefined): void {
+  #setMetadata(sessionId: string, name: string, value: unknown): void {
     const { store } = this.#needs.sessions
-    store.update(sessionId, ({ metadata }) => ({ metadata: { ...metadata, [MISSING_COPY]: isMissing } }))
+    store.update(sessionId, ({ metadata }) => ({ metadata: { ...metadata, [name]: value } }))
   }
 
   /** The next turn starts a new engine there, with the conversation as it is. */
@@ -153,7 +179,7 @@ export class FolderChanges {
     const known = metadata?.[PREVIOUS_FOLDER] ?? workspaceRoot
     const previous = known === folder ? undefined : known
     // The session keeps its place in the list.
-    const fields = { [PREVIOUS_FOLDER]: previous, [MISSING_COPY]: undefined }
+    const fields = { [PREVIOUS_FOLDER]: previous, [REFUSED_FOLDER]: undefined, [MISSING_COPY]: undefined }
     changes.set(id, { ...placeSession(id, folder), metadata: { ...metadata, ...fields }, updatedAt })
     engines.renew(id)
     this.#needs.log.info({ sessionId: id, previous: workspaceRoot, folder }, 'carpeta de la sesión cambiada')

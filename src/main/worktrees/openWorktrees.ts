@@ -60,13 +60,17 @@ export function openWorktrees(needs: Needs) {
       findWorker(sessions, folder) !== undefined || (needs.getJobs?.().listIn(folder) ?? []).length > 0,
   })
   const sessionModule: SessionModule = {
-    async aroundSend(message, deliver) {
-      await folderChanges.returnFromLostCopy(message.sessionId)
-      await deliver()
+    async preflight({ sessionId }) {
+      await folderChanges.returnFromLostCopy(sessionId)
     },
     readNotes: (sessionId) => folderChanges.readNote(sessionId),
     tools: (sessionId) => createWorktreeTools({ sessions, manager, copies, folderChanges }, sessionId),
-    onTurnAtRest: (sessionId) => folderChanges.applyRequest(sessionId),
+    onEngineEvent(sessionId, { type }) {
+      if (type === 'status') folderChanges.applyRequest(sessionId)
+    },
+    async onTurnAtRest(sessionId) {
+      await folderChanges.returnFromLostCopy(sessionId)
+    },
     removal: {
       name: 'worktree',
       listTargets(session, { removeWorktree }) {

@@ -7,6 +7,7 @@ const en = {
     question: 'Go on in another folder?',
     changed: 'changed the folder of the session',
 
+    agentsAtWork: 'Agents of this session work in the background. Change the folder when they have finished.',
     hasCopy: 'This session works in a copy of its own, and stays there.',
     missing: 'There is no folder {{path}}.',
     noRepository: '{{path}} belongs to no git repository with commits.',
@@ -27,6 +28,7 @@ const es: typeof en = {
     question: '¿Seguir en otra carpeta?',
     changed: 'cambió la carpeta de la sesión',
 
+    agentsAtWork: 'Hay agentes de esta sesión trabajando en segundo plano. Cambia la carpeta cuando hayan terminado.',
     hasCopy: 'Esta sesión trabaja en una copia propia y se queda en ella.',
     missing: 'No existe la carpeta {{path}}.',
     noRepository: '{{path}} no pertenece a ningún repositorio git con commits.',
