@@ -198,6 +198,8 @@ test('a chosen model whose provider was removed is called so', async () => {
   }
 })
 
+const complaints = () => screen.queryAllByText(/cannot be read. Choose again/)
+
 test('a damaged choice of models is called so, and can be made again', async () => {
   const damaged = new Set(['models.primaryAgent', 'models.auxiliaryAgent', 'models.visionAuxiliaryAgent'])
   bridge.answer({
@@ -207,7 +209,6 @@ test('a damaged choice of models is called so, and can be made again', async () 
     },
   })
   const user = show()
-  const complaints = () => screen.queryAllByText(/cannot be read. Choose again/)
   await waitFor(() => expect(complaints()).toHaveLength(3))
   await user.click(await button(/^Auxiliary agent:$/))
   await user.click(await screen.findByRole('option', { name: 'The model of each session' }))
