@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseMarkdownFrontmatter } from './index.ts'
+import { changeMarkdownFrontmatter, parseMarkdownFrontmatter } from './index.ts'
 
 test.each([
   ['a mapping', '---\nname: review\ntags: [a]\n---\n# Title\n', { name: 'review', tags: ['a'] }, '# Title\n'],
@@ -13,6 +13,12 @@ test.each([
 
 test.each(['# Title\n---\na: 1\n---\n', '---\na: 1\n', '--- a\n---\n'])('%j has no frontmatter', (content) => {
   expect(parseMarkdownFrontmatter(content)).toEqual({ data: {}, body: content, hadFrontmatter: false })
+})
+
+test('a change of the frontmatter leaves all other lines as they are', () => {
+  const text = '---\r\nOne\r\nTwo\n'
+  const changed = changeMarkdownFrontmatter(`\uFEFF---\r\nname: a # mine\r\n${text}`, { disabled: true })
+  expect(changed).toBe(`\uFEFF---\r\nname: a # mine\r\ndisabled: true\r\n${text}`)
 })
 
 test('frontmatter that does not parse is kept, with the reason', () => {
