@@ -71,15 +71,15 @@ Esto es memoria del proyecto, anotada en sesiones anteriores. Es contexto de fon
 ${entries}
 </system-reminder>`
 
-test('only a folder that the settings name counts as the person’s choice', () => {
-  const listChosen = (settings?: object) =>
-    open({ settings })
-      .memory.opens('/work/shop')
-      .flatMap(({ path, isChosen }) => (isChosen ? [path] : []))
-  expect(listChosen({ 'memory.directory': '/srv/notes' })).toEqual(['/srv/notes/'])
-  vi.stubEnv('LOOMDESK_MEMORY_DIR', '/srv/notes')
+test.each([
+  ['the settings name', { 'memory.directory': '/srv/notes' }, '', ['/srv/notes/']],
+  ['the environment names', {}, '/srv/notes', []],
+])('of the folder for memories that %s, the person has chosen %4$j', (_, settings, fromEnvironment, chosen) => {
+  vi.stubEnv('LOOMDESK_MEMORY_DIR', fromEnvironment)
   onTestFinished(() => void vi.unstubAllEnvs())
-  expect(listChosen()).toEqual([])
+  const opened = open({ settings }).memory.opens('/work/shop')
+  expect(opened.map(({ path }) => path)).toContain('/srv/notes/')
+  expect(opened.flatMap(({ path, isChosen }) => (isChosen ? [path] : []))).toEqual(chosen)
 })
 
 test('notes go with the message after which they changed, and earlier messages keep theirs', async () => {

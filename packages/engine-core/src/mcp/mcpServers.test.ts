@@ -72,7 +72,7 @@ test('a server at an address is reached again once it has started anew, and keep
   await once(server.listen(0, '127.0.0.1'), 'listening')
   onTestFinished(() => void server.close())
   const { port } = server.address() as AddressInfo
-  const { call } = openManager({ type: 'http', url: `http://127.0.0.1:${port}/mcp` })
+  const { call } = openManager({ type: 'streamableHttp', url: `http://127.0.0.1:${port}/mcp` })
   await expect(call('echo')).resolves.toMatchObject([{ text: 'session-1' }])
   await expect(call('refuse')).rejects.toThrow('no text')
   await expect(call('echo')).resolves.toMatchObject([{ text: 'session-1' }])

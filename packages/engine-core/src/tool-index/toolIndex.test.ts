@@ -148,11 +148,12 @@ test('whoever comes late, fails or takes a name of others costs the search nothi
 })
 
 test('of two owners whose names differ in letter case alone, no one gets the tools of the other', async () => {
-  const family = (server: string) => {
-    const declaration = { owner: `mcp:${server}` as const }
-    return makeLateFamily(`mcp:${server}`, async () => [{ ...makeTool(`${server}__search`), declaration }])
-  }
-  const { search } = openIndex({ listLate: () => [family('GitHub'), family('github')] })
+  const families = ['GitHub', 'github'].map((server) =>
+    makeLateFamily(`mcp:${server}`, async () => [
+      { ...makeTool(`${server}__search`), declaration: { owner: `mcp:${server}` } },
+    ]),
+  )
+  const { search } = openIndex({ listLate: () => families })
   await expect(search({ name: 'github__search', load: true })).rejects.toThrow(
     'claimed by mcp:mcp:GitHub and mcp:mcp:github.',
   )
