@@ -128,7 +128,7 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   if (command !== undefined) return ownQuestion ?? t('approval.titles.command')
   const { reason, access } = explanation
   if (reason === 'outside_scope' && access) return t(`approval.titles.${access}`)
-  if (toolName === 'editor' && isRecord(input)) return t('approval.titles.edit')
+  if ((toolName === 'editor' || toolName === 'apply_patch') && isRecord(input)) return t('approval.titles.edit')
   return ownQuestion ?? t('approval.titles.tool', { tool })
 }
 

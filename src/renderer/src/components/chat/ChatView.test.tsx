@@ -111,6 +111,19 @@ test('a page that comes into the middle of a turn tells which tool runs', async 
   expect(status()).toBe('Agent progress: Running a command')
 })
 
+test('a patch is told by the files that it changes', async () => {
+  const patch = '*** Begin Patch\n*** Update File: src/cart.js\n@@\n-a\n+b\n*** Add File: b.js\n+c\n*** End Patch'
+  const messages: ProviderMessage[] = [
+    { role: 'user', content: 'Mend it' },
+    { role: 'assistant', content: [{ type: 'tool_use', id: 'p1', name: 'apply_patch', input: { input: patch } }] },
+    { role: 'user', content: [{ type: 'tool_result', tool_use_id: 'p1', name: 'apply_patch', content: 'Applied' }] },
+  ]
+  bridge.answer({ 'session:snapshot': { ...chatSamples['finished']!, messages, turns: [] } })
+  await show('finished')
+  await userEvent.click(screen.getByRole('button', { name: 'Edited 2 files 1 step' }))
+  expect(screen.getByRole('button', { name: /^src\/cart\.js, b\.js/ })).toBeTruthy()
+})
+
 test('a command shows its last lines while it runs', async () => {
   const user = userEvent.setup()
   const sessionId = 'command'

@@ -119,7 +119,7 @@ function describeWork(calls: readonly ToolEvent[], t: TFunction): string {
   for (const call of done) {
     const category = categoryOf(call)
     counts.set(category, (counts.get(category) ?? 0) + 1)
-    if (call.kind === 'tool-edit') files.add(call.file)
+    for (const file of listEditedFiles(call)) files.add(file)
   }
   const parts = [...counts].map(([category, count]) => {
     if (category !== 'edit' || files.size === 0) return t(presenterOfKind(category).done, { count })
@@ -127,6 +127,11 @@ function describeWork(calls: readonly ToolEvent[], t: TFunction): string {
   })
   const text = parts.join(', ')
   return text.charAt(0).toUpperCase() + text.slice(1)
+}
+
+function listEditedFiles(call: ToolEvent): readonly string[] {
+  if (call.kind === 'tool-edit') return [call.file]
+  return (call.kind === 'tool-bash' && call.patchedFiles) || []
 }
 
 function nameIntent(call: ToolEvent, t: TFunction): string {

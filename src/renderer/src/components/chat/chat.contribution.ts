@@ -1,3 +1,4 @@
+import { isRecord } from '@loomdesk/engine-shared/browser'
 import {
   Bot,
   ChartNoAxesColumn,
@@ -11,6 +12,7 @@ import {
   Search,
   Terminal,
 } from 'lucide-react'
+import { listPatchedFiles } from '../../../../shared/patchedFiles.ts'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { nameSites } from '../ui/webPages.ts'
 import { chatActions } from './chatActions.ts'
@@ -66,10 +68,11 @@ contribute('chat', {
       icon: Pencil,
       action: (_, target) =>
         target ? { key: 'chat.actionWriting', values: { target } } : { key: 'chat.actionEditFiles' },
-      done: 'work.edit',
+      target: (input) => (isRecord(input) && listPatchedFiles(input.input).join(', ')) || undefined,
+      done: 'work.editFiles',
     },
     web: {
-      names: /^(?:fetch_web_content|WebFetch)$/i,
+      names: /^(?:fetch_web_content$|WebFetch)/i,
       icon: Globe,
       action: 'chat.actionReadPages',
       question: 'approval.titles.pages',

@@ -87,6 +87,8 @@ export interface BashEvent extends ToolCall {
   output: string
   /** The kind of work, as it was contributed. */
   category: string
+  /** The files that a patch names. */
+  patchedFiles?: readonly string[]
 }
 
 export interface EditEvent extends ToolCall, FileEdit {

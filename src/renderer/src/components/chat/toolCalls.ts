@@ -1,5 +1,6 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import type { TFunction } from 'i18next'
+import { listPatchedFiles } from '../../../../shared/patchedFiles.ts'
 import {
   describeProviderTool,
   getToolPresenter,
@@ -75,7 +76,15 @@ export function describeToolCall({ id, toolCallId, name, input: given, result }:
     return { kind: 'tool-search', ...call, query: textOf(input.query) ?? '', results: parseWebSearchResults(output) }
   }
   const { category } = getToolPresenter(name)
-  return { kind: 'tool-bash', ...call, ...describeCall(name, given), output, category }
+  const patchedFiles = category === 'edit' ? listPatchedFiles(input.input) : []
+  return {
+    kind: 'tool-bash',
+    ...call,
+    ...describeCall(name, given),
+    output,
+    category,
+    ...(patchedFiles.length > 0 && { patchedFiles }),
+  }
 }
 
 /** A call that its turn has left behind is over. Other rows stay as they are. */
