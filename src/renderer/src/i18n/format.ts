@@ -68,6 +68,27 @@ function formatNumber(value: number, options: Intl.NumberFormatOptions): string 
   return format.format(value)
 }
 
+/**
+ * A number as people write it: "60.000", "60,000" and "60 000" are sixty thousand, "0.125" and "1,5" are fractions. With
+ * `isExact`, a point or comma separates thousands only where that is the sign of the person's language.
+ */
+export function readNumber(text: string, { isExact = false } = {}): number {
+  const written = text.trim()
+  const [grouped = '', sign = ''] = /^[1-9]\d{0,2}([.,\s])\d{3}(?:\1\d{3})*(?!\d)/.exec(written) ?? []
+  const areThousands = !isExact || sign.trim() === '' || sign === signOfThousands()
+  const whole = areThousands ? grouped.replaceAll(sign, '') + written.slice(grouped.length) : written
+  return whole === '' ? NaN : Number(whole.replace(',', '.'))
+}
+
+/** For a field that `readNumber` reads exactly. */
+export function writeNumber(value: number): string {
+  return formatNumber(value, { useGrouping: false, maximumFractionDigits: 20 })
+}
+
+function signOfThousands(): string | undefined {
+  return new Intl.NumberFormat(getLocale()).formatToParts(1e6).find(({ type }) => type === 'group')?.value
+}
+
 /** A day of the week in a few letters, from 0 for Sunday to 6 for Saturday. */
 export function formatWeekday(day: number): string {
   // The first of 2023 was a Sunday.

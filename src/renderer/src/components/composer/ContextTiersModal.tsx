@@ -1,6 +1,6 @@
 import { CHARS_PER_TOKEN } from '@loomdesk/engine-shared/browser'
 import { useId, useState } from 'react'
-import { formatTokens } from '../../i18n/format.ts'
+import { formatTokens, readNumber } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useConfigValue } from '../../store/index.ts'
 import { Button, Field, InlineError, Input, Modal } from '../ui/index.ts'
@@ -23,7 +23,7 @@ export function ContextTiersModal({ settings, onClose }: { settings: ComposerSet
   const threshold = getOpenAiCostThreshold(window, modelId)
 
   const save = () => {
-    const [low = 0, medium = 0, high = 0] = names.map((name) => Math.round(Number(texts[name])))
+    const [low = 0, medium = 0, high = 0] = names.map((name) => Math.round(readNumber(texts[name])))
     if (![low, medium, high].every((size) => Number.isFinite(size) && size > 0)) {
       setError(t('chat.invalidTierNumber'))
     } else if (!(low < medium && medium < high && high < window)) {
@@ -75,7 +75,7 @@ export function ContextTiersModal({ settings, onClose }: { settings: ComposerSet
         }}
       >
         {names.map((name) => (
-          <Field key={name} label={t(`context.names.${name}`)} hint={describe(Number(texts[name]))}>
+          <Field key={name} label={t(`context.names.${name}`)} hint={describe(readNumber(texts[name]))}>
             <Input
               inputMode="numeric"
               value={texts[name]}

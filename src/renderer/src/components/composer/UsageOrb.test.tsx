@@ -104,7 +104,7 @@ test('the panel tells how full the context is, and lets people limit it to sizes
   await userEvent.click(screen.getByRole('button', { name: 'Save' }))
   screen.getByText(/larger than the one before/)
   await userEvent.clear(medium)
-  await userEvent.type(medium, '80000')
+  await userEvent.type(medium, '80.000')
   await userEvent.click(screen.getByRole('button', { name: 'Save' }))
   expect(screen.queryByRole('dialog')).toBeNull()
   expect(limits.at(-1)).toBe(80_000)

@@ -1,6 +1,6 @@
 import type { LimitEntry } from '@loomdesk/ipc/areas/usage'
 import { useEffect, useEffectEvent, useMemo, useState, type ReactNode } from 'react'
-import { formatTokens, formatUsd } from '../../i18n/format.ts'
+import { formatTokens, formatUsd, readNumber, writeNumber } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { Field, Input } from '../ui/index.ts'
@@ -66,8 +66,8 @@ function SessionUse({ sessionId, settings }: Pick<UsagePanelProps, 'settings'> &
 
 function SpendLimit({ settings: { spendLimitUsd, setSpendLimit } }: Pick<UsagePanelProps, 'settings'>) {
   const { t } = useTranslation()
-  const [text, setText] = useState(spendLimitUsd === undefined ? '' : String(spendLimitUsd))
-  const usd = text.trim() === '' ? undefined : Number(text.replace(',', '.'))
+  const [text, setText] = useState(spendLimitUsd === undefined ? '' : writeNumber(spendLimitUsd))
+  const usd = text.trim() === '' ? undefined : readNumber(text, { isExact: true })
   const isValid = usd === undefined || (Number.isFinite(usd) && usd > 0)
   const save = () => {
     if (isValid && usd !== spendLimitUsd) setSpendLimit(usd)
