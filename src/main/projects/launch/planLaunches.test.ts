@@ -11,10 +11,13 @@ import { openTeam, type Person } from '../team.fixture.ts'
 let team: ReturnType<typeof openTeam>
 beforeEach(() => void (team = openTeam()))
 
+/** They have tests of their own, and start dozens of git processes here. */
+const leaveOut = () => ({ checkpoints: {}, git: {} })
+
 /** The application of one member, with a repository that has a remote. */
 async function openMember(person: Person, remote: string) {
   const account = { id: person, ask: team.askAs(person) }
-  const world = await openAgentWorld({ defaultMode: 'yolo' }, { account })
+  const world = await openAgentWorld({ defaultMode: 'yolo' }, { account, openMore: leaveOut })
   const { invoke } = world
 
   const folder = join(world.root, 'shop')
