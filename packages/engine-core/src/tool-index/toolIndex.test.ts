@@ -154,7 +154,7 @@ test('of two owners whose names differ in letter case alone, no one gets the too
     ]),
   )
   const { search } = openIndex({ listLate: () => families })
-  await expect(search({ name: 'github__search', load: true })).rejects.toThrow(
+  await expect(search({ name: 'github__search ', load: true })).rejects.toThrow(
     'claimed by mcp:mcp:GitHub and mcp:mcp:github.',
   )
   await expect(search({ name: 'GitHub__search', load: true })).resolves.toMatchObject({ loaded: ['GitHub__search'] })

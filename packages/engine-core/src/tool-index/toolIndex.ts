@@ -74,7 +74,8 @@ export class ToolIndex {
     if (own) return own
     const { entries, problems, collisions } = await this.#list()
     const late = findEntry(entries, name)
-    const collision = late?.name === name ? undefined : collisions.get(name)
+    const exactName = name.trim()
+    const collision = late?.name === exactName ? undefined : collisions.get(exactName)
     if (collision !== undefined) throw new Error(collision)
     if (late) return late
     throw new Error([`Deferred tool "${name}" is unavailable or disabled.`, ...problems].join('\n'))
