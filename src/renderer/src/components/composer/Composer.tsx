@@ -120,7 +120,7 @@ export function Composer({
 
   const run = ({ own, run: runContributed, text }: NonNullable<ReturnType<typeof matchSlashCommand>>) => {
     const { sessionId } = workspace
-    if (runContributed && !sessionId) {
+    if ((runContributed && !sessionId) || (own === 'compact' && !onCompact)) {
       // What is written stays for when there is one.
       pushToast({ title: t('composer.needsSession') })
       return
@@ -243,7 +243,7 @@ export function Composer({
           aria-activedescendant={suggestions && `${listId}-${activeIndex}`}
           enterKeyHint="send"
           data-global-shortcuts
-          placeholder={placeholder}
+          placeholder={shownImages.length + shownFiles.length > 0 ? t('composer.placeholderFiles') : placeholder}
           readOnly={leaving !== undefined}
           value={text}
           onChange={({ target }) => {

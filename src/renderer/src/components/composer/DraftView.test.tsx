@@ -213,6 +213,13 @@ test('a session that cannot be made leaves its message on the screen', async () 
   expect(await screen.findByDisplayValue('Fix the login')).toHaveProperty('readOnly', false)
 })
 
+test('a command that needs a conversation stays until there is one', async () => {
+  show()
+  await write('/compact{Enter}')
+  expect(await screen.findByText('This needs a conversation: send a first message.')).toBeTruthy()
+  expect(await screen.findByDisplayValue('/compact')).toBeTruthy()
+})
+
 test('what fails after the session was made is tried again in that session', async () => {
   bridge.answer({
     'session:setEffort': () => {

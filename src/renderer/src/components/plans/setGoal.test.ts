@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import type { Workbench } from '../../contributions/index.ts'
-import { readDraft } from '../sessions/sessionDrafts.ts'
+import { clearSessionDraft, readDraft } from '../sessions/sessionDrafts.ts'
 import { toastStore } from '../../store/toasts.ts'
 import { planOf } from './plans.fixture.ts'
 import { setGoal } from './setGoal.ts'
@@ -49,6 +49,18 @@ test('an objective becomes the goal, and the next message', async () => {
     { sessionId: 's', action: 'start', condition: 'ship it' },
     'ship it',
   ])
+})
+
+test('a refused goal stays in the composer', async () => {
+  bridge.answer({
+    'session:planGoalCommand'() {
+      throw new Error('The plan is damaged.')
+    },
+  })
+  await run('ship the release')
+  expect(readDraft('s').text).toBe('/goal ship the release')
+  expect(toastStore.getState()).toMatchObject([{ description: 'The plan is damaged.' }])
+  clearSessionDraft('s')
 })
 
 test('without a message the agent does not begin', async () => {

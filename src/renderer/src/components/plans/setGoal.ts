@@ -2,6 +2,7 @@ import type { Workbench } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { sendMessage } from '../sessions/outbox.ts'
+import { returnToDraft } from '../sessions/sessionDrafts.ts'
 import { pushToast, tellFailure } from '../../store/index.ts'
 
 type Recipient = Parameters<typeof sendMessage>[0]
@@ -18,11 +19,14 @@ async function runCommand(workbench: Workbench, session: Recipient, words: strin
   const objective = words || (await findObjective(workbench, sessionId))
   if (!objective) return
   const action = controls.find((control) => control === objective.toLowerCase())
-  if (action) {
-    await invoke('session:planGoalCommand', { sessionId, action })
-    return
+  const command = action ? { action } : ({ action: 'start', condition: objective } as const)
+  try {
+    await invoke('session:planGoalCommand', { sessionId, ...command })
+  } catch (error) {
+    returnToDraft(sessionId, { text: `/goal ${objective}`, images: [] })
+    throw error
   }
-  await invoke('session:planGoalCommand', { sessionId, action: 'start', condition: objective })
+  if (action) return
   const isSent = await sendMessage(session, { text: objective, images: [] })
   // The agent has not heard of it, and must not begin by itself.
   if (!isSent) await invoke('session:planGoalCommand', { sessionId, action: 'pause' })
