@@ -5,6 +5,8 @@ test.each([
   ['# Fix the **login** bug', 'Fix the login bug'],
   ['fix   the\n\nlogin   bug', 'fix the login bug'],
   ['### ``` ***', 'New session'],
+  ['fix get_user_name in `my_file.py`, _now_', 'fix get_user_name in my_file.py, now'],
+  ['move src/*.ts and test/*.ts', 'move src/*.ts and test/*.ts'],
   ['x'.repeat(200), 'x'.repeat(200)],
 ])('the message %j gives the title %j', (message, title) => {
   expect(deriveTitle(message)).toBe(title)

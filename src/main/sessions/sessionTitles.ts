@@ -62,9 +62,15 @@ export class SessionTitles {
 
 /** A title from a person's message, without the marks of its formatting. */
 export function deriveTitle(firstUserMessage: string): string {
-  const plain = firstUserMessage.replaceAll(/[`*_]{1,3}/g, '').replaceAll(/^#+\s*/gm, '')
-  return joinWhiteSpace(plain) || 'New session'
+  const plain = firstUserMessage
+    .replaceAll('`', '')
+    .replaceAll(emphasis, '$2')
+    .replaceAll(/^#+\s*/gm, '')
+  return /[^\s*_]/.test(plain) ? joinWhiteSpace(plain) : 'New session'
 }
+
+/** Marks around words, and not those within names such as `get_user_name` or `*.ts`. */
+const emphasis = /(?<![\w*/])([*_]{1,3})(?=[^\s*_])(.+?)(?<=[^\s*_])\1(?![\w*./])/g
 
 /** What a model has written as a title, or null when it is none. */
 export function normalizeGeneratedTitle(raw: string): string | null {
