@@ -13,6 +13,7 @@ import { McpManager } from './mcpManager.ts'
 import { readMcpOutput } from './mcpOutput.ts'
 import { createMcpTools } from './mcpTools.ts'
 import { toMcpToolName } from './mcpToolName.ts'
+import { createMcpResourceTools } from './resourceTools.ts'
 import { parseMcpSettings, updateMcpSettingsFile } from './settingsFile.ts'
 import { StdioMessageReader } from './stdioMessages.ts'
 import type { UrlServer } from './urlTransport.ts'
@@ -114,7 +115,7 @@ test('agents get all pages of tools, without those that they cannot or may not c
   await expect(list({ allowedTools: 'echo' })).rejects.toThrow('has malformed metadata.allowedTools')
 })
 
-test('what a server says of its tools leaves room for the conversation', async () => {
+test('what a server says of its tools and resources leaves room for the conversation', async () => {
   const long = 'long '.repeat(100_000)
   const inputSchema = { type: 'object', properties: { path: { type: 'string', description: long } } }
   const described = [
@@ -126,6 +127,14 @@ test('what a server says of its tools leaves room for the conversation', async (
   const tools = await createMcpTools({ provider, serverName: 'files', artifactStore })
   expect(tools.map(({ name }) => name)).toEqual(['files__wordy'])
   expect(tools[0]?.description.length).toBeLessThan(5_000)
+
+  const resources = Array.from({ length: 10_000 }, (_, index) => ({ uri: `file:///${index}` }))
+  const [list] = createMcpResourceTools({
+    provider: { listResources: async () => resources, readResource: async () => [] },
+    artifactStore,
+  })
+  const listed = await list?.execute({ server: 'files' }, { sessionId: 's', agentId: 'a', iteration: 1 })
+  expect(JSON.stringify(listed).length).toBeLessThan(50_000)
 })
 
 test.each([

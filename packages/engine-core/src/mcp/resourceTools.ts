@@ -29,7 +29,10 @@ export function createMcpResourceTools({ provider, artifactStore }: Needs): Agen
       description: 'List the resources that an MCP server offers to read, such as files, tables or documents.',
       inputSchema: listSchema,
       declaration,
-      execute: ({ server, timeoutMs }) => withTimeout(provider.listResources(server), timeoutMs, LATE),
+      async execute({ server, timeoutMs }, context) {
+        const resources = await withTimeout(provider.listResources(server), timeoutMs, LATE)
+        return boundMcpOutput([{ type: 'text', text: JSON.stringify(resources) }], context, artifactStore)
+      },
     }),
     createTool({
       name: 'mcp_resource_read',
