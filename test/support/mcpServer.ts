@@ -57,12 +57,13 @@ async function receive(json: string): Promise<void> {
   send({ id, result: await answer(method, params) })
 }
 
-async function answer(method: string, params: { name: string; arguments: object; cursor?: string }) {
+async function answer(method: string, params: { name: string; arguments: object; cursor?: string }): Promise<object> {
   if (method === 'initialize') {
     const serverInfo = { name: 'pretend', version: '1' }
     return { protocolVersion: '2025-06-18', capabilities: { tools: {} }, serverInfo }
   }
   if (method === 'tools/call') return tools[params.name]?.(params.arguments) ?? {}
+  if (method === 'resources/read') return new Promise(() => {})
   const names = Object.keys(tools)
   const page = params?.cursor ? names.slice(3) : names.slice(0, 3)
   const listed = page.map((name) => ({ name, description: `Does "${name}".`, inputSchema: { type: 'object' } }))

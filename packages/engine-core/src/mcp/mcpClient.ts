@@ -52,8 +52,8 @@ export interface McpClient {
   listTools(): Promise<McpToolDescriptor[]>
   /** Answers what the server has answered, also when that tells of a failure. */
   callTool(call: { name: string; arguments?: Record<string, unknown>; signal?: AbortSignal }): Promise<McpAnswer>
-  listResources(): Promise<McpResource[]>
-  readResource(uri: string): Promise<unknown[]>
+  listResources(signal?: AbortSignal): Promise<McpResource[]>
+  readResource(uri: string, signal?: AbortSignal): Promise<unknown[]>
 }
 
 export type McpClientFactory = (registration: McpServerRegistration) => McpClient
@@ -151,22 +151,22 @@ class ProtocolClient implements McpClient {
     return this.#request('tools/call', { name, arguments: call.arguments ?? {} }, signal)
   }
 
-  async listResources(): Promise<McpResource[]> {
-    const resources = await this.#listAll('resources/list', 'resources')
+  async listResources(signal?: AbortSignal): Promise<McpResource[]> {
+    const resources = await this.#listAll('resources/list', 'resources', signal)
     return resources.flatMap((resource) => resourceSchema.safeParse(resource).data ?? [])
   }
 
-  async readResource(uri: string): Promise<unknown[]> {
-    const { contents } = await this.#request('resources/read', { uri })
+  async readResource(uri: string, signal?: AbortSignal): Promise<unknown[]> {
+    const { contents } = await this.#request('resources/read', { uri }, signal)
     if (Array.isArray(contents)) return contents
     throw new Error(`MCP resource read for "${uri}" returned an invalid response.`)
   }
 
-  async #listAll(method: string, field: string): Promise<unknown[]> {
+  async #listAll(method: string, field: string, signal?: AbortSignal): Promise<unknown[]> {
     const entries: unknown[] = []
     let cursor: unknown
     for (let page = 0; page < MOST_PAGES; page++) {
-      const answer = await this.#request(method, typeof cursor === 'string' ? { cursor } : undefined)
+      const answer = await this.#request(method, typeof cursor === 'string' ? { cursor } : undefined, signal)
       if (Array.isArray(answer[field])) entries.push(...(answer[field] as unknown[]))
       if (typeof answer.nextCursor !== 'string' || answer.nextCursor === cursor) break
       cursor = answer.nextCursor

@@ -100,13 +100,13 @@ export class McpManager {
     return this.#run(server, (client) => client.callTool({ name: toolName, arguments: call.arguments, signal }), signal)
   }
 
-  async listResources(serverName: string): Promise<McpResource[]> {
-    return this.#run(this.#requireWithResources(serverName), (client) => client.listResources())
+  async listResources(serverName: string, signal?: AbortSignal): Promise<McpResource[]> {
+    return this.#run(this.#requireWithResources(serverName), (client) => client.listResources(signal), signal)
   }
 
-  async readResource(serverName: string, uri: string): Promise<unknown[]> {
+  async readResource(serverName: string, uri: string, signal?: AbortSignal): Promise<unknown[]> {
     if (uri.trim() === '') throw new Error('MCP resource URI must not be empty.')
-    return this.#run(this.#requireWithResources(serverName), (client) => client.readResource(uri))
+    return this.#run(this.#requireWithResources(serverName), (client) => client.readResource(uri, signal), signal)
   }
 
   async dispose(): Promise<void> {

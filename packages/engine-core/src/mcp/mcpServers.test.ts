@@ -39,6 +39,8 @@ function openManager(server: string | UrlServer = '', metadata?: Record<string, 
   }
 }
 
+const artifactStore = { redact: (text: string) => text, write: () => Promise.reject(new Error('Full')) }
+const context = { sessionId: 's', agentId: 'a', iteration: 1 }
 const hello = [{ type: 'text', text: 'Hello' }]
 
 test('a call gets its own answer, and a server that has crashed is started again by the next one', async () => {
@@ -99,8 +101,16 @@ test('a stopped call that still waits for its turn never reaches the server', as
   expect(readCalls()).not.toContain('refuse')
 })
 
+test('a resource that never comes keeps its server from nothing else', async () => {
+  const { manager: provider, call } = openManager()
+  await call('echo')
+  const [, read] = createMcpResourceTools({ provider, artifactStore })
+  const input = { server: 'files', uri: 'file:///a', timeoutMs: 20 }
+  await expect(read?.execute(input, context)).rejects.toThrow('The MCP server has not answered in time.')
+  await expect(call('echo')).resolves.toEqual(hello)
+})
+
 test('agents get all pages of tools, without those that they cannot or may not call', async () => {
-  const artifactStore = { redact: (text: string) => text, write: () => Promise.reject(new Error('Full')) }
   const list = async (metadata?: Record<string, unknown>) => {
     const { manager: provider, call } = openManager('', metadata)
     const tools = await createMcpTools({ provider, serverName: 'files', artifactStore })
@@ -123,7 +133,6 @@ test('what a server says of its tools and resources leaves room for the conversa
     { name: 'huge', inputSchema },
   ]
   const provider = { listTools: async () => described, callTool: async () => ({ content: [] }) }
-  const artifactStore = { redact: (text: string) => text, write: () => Promise.reject(new Error('Full')) }
   const tools = await createMcpTools({ provider, serverName: 'files', artifactStore })
   expect(tools.map(({ name }) => name)).toEqual(['files__wordy'])
   expect(tools[0]?.description.length).toBeLessThan(5_000)
@@ -133,7 +142,7 @@ test('what a server says of its tools and resources leaves room for the conversa
     provider: { listResources: async () => resources, readResource: async () => [] },
     artifactStore,
   })
-  const listed = await list?.execute({ server: 'files' }, { sessionId: 's', agentId: 'a', iteration: 1 })
+  const listed = await list?.execute({ server: 'files' }, context)
   expect(JSON.stringify(listed).length).toBeLessThan(50_000)
 })
 
