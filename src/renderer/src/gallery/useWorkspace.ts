@@ -37,6 +37,7 @@ export function useWorkspace(): PretendWorkspace {
       'config:get': ({ key }: { key: string }) => config[key],
       'config:set': ({ key, value }) => void (config[key] = value),
       'team:activeOrganization': { ok: true, activeOrganizationId: 'o1', organizations: [], permissions: [] },
+      'project:list': { ok: true, projects: [] },
       'system:capabilities': {
         selectFolderDialog: false,
         revealPath: true,
