@@ -17,7 +17,8 @@ interface CategoryTopic {
   summary: string
 }
 
-const ENTRY = /^\s*-\s*\[([^\]]+)\]\(([^)]+)\)\s*[—-]?\s*(.*)$/
+/** Its end takes anything, or a strange character behind many spaces would keep the search busy for hours. */
+const ENTRY = /^\s*-\s*\[([^\]]+)\]\(([^)]+)\)\s*[—-]?\s*([^]*)$/
 
 /** The subjects into which a memory is parted, as its `CATEGORIAS.md` lists them. */
 export async function readCategories(memoryDir: string): Promise<MemoryCategory[]> {

@@ -134,7 +134,8 @@ export function findDisagreements(entries: readonly TeamEntry[]): TeamEntry[][] 
 
 function parseWho(who: string): Pick<TeamEntry, 'subject' | 'role'> {
   if (who === SHOWN_AGENT) return { subject: AGENT_SUBJECT }
-  const [, subject, role] = /^(.+?) \((.+)\)$/.exec(who) ?? []
+  // Without its end, a name with thousands of brackets would be searched again from each of them.
+  const [, subject, role] = (who.endsWith(')') && /^(.+?) \((.+)\)$/.exec(who)) || []
   return subject && role ? { subject, role } : { subject: who }
 }
 

@@ -224,4 +224,12 @@ test('of what a clone brings as its team memory, only files in it count, and onl
   const prompt = await readPrompt(join(link, '.tarvo', 'team-memory') + sep)
   expect(prompt).toMatch(/- \[c49\]\(.*\) — x{200}\n- At least \d+ more stand in `.*link.*CATEGORIAS\.md`\.\n/)
   expect(prompt.length - withoutTeam.length).toBeLessThan(30_000)
+
+  // Lines that look like entries until their last character would keep a careless search busy.
+  writeFileSync(categories, `- [taxes](taxes.md)${' '.repeat(5_000)}x\ry`)
+  writeFileSync(join(teamDir, 'personas', 'ben.md'), renderEntry({ ...prices, subject: `Ben${' ('.repeat(200_000)}` }))
+  const start = performance.now()
+  expect(await readPrompt()).toContain('[taxes]')
+  expect(await readAllEntries(teamDir)).toHaveLength(1)
+  expect(performance.now() - start).toBeLessThan(10_000)
 })
