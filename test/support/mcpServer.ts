@@ -59,6 +59,7 @@ async function receive(json: string): Promise<void> {
 
 async function answer(method: string, params: { name: string; arguments: object; cursor?: string }): Promise<object> {
   if (method === 'initialize') {
+    if (quirk === 'terse') return {}
     const serverInfo = { name: 'pretend', version: '1' }
     return { protocolVersion: '2025-06-18', capabilities: { tools: {} }, serverInfo }
   }

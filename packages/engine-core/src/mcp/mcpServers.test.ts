@@ -84,8 +84,11 @@ test('a server at an address is reached again once it has started anew, and keep
   await expect(call('echo')).resolves.toMatchObject([{ text: 'session-2' }])
 })
 
-test('a server that frames its messages is understood', async () => {
-  const { call } = openManager('framed')
+test.each([
+  ['frames its messages', 'framed'],
+  ['does not introduce itself', 'terse'],
+])('a server that %s is understood', async (_, quirk) => {
+  const { call } = openManager(quirk)
   await expect(call('echo')).resolves.toEqual(hello)
 })
 

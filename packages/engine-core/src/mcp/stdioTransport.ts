@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { homedir } from 'node:os'
 import { setTimeout as delay } from 'node:timers/promises'
 import { formatError, isRecord } from '@loomdesk/engine-shared'
-import type { JSONRPCMessage, Transport } from '@modelcontextprotocol/client'
+import type { JSONRPCMessage, JSONRPCRequest, Transport } from '@modelcontextprotocol/client'
 import spawn from 'cross-spawn'
 import { getUserEnvironment, prepareProcessLaunch } from '../sandbox/index.ts'
 import { endProcessTree, guardProcessGroup, reportToGuard } from '../shell/index.ts'
@@ -29,6 +29,7 @@ export class StdioTransport implements Transport {
   readonly #server: StdioServer
   readonly #framing: StdioFraming
   #process: ChildProcessWithoutNullStreams | undefined
+  #greeting: JSONRPCRequest | undefined
   #lastWords = ''
   #ending: Promise<void> | undefined
 
@@ -65,6 +66,7 @@ export class StdioTransport implements Transport {
   }
 
   async send(message: JSONRPCMessage): Promise<void> {
+    if ('method' in message && 'id' in message && message.method === 'initialize') this.#greeting = message
     this.#process?.stdin.write(encodeMessage(message, this.#framing))
   }
 
@@ -77,10 +79,21 @@ export class StdioTransport implements Transport {
     if (this.#ending) return
     try {
       // Some servers write their log there, as JSON.
-      for (const message of reader.read(chunk).flat()) if (isMessage(message)) this.onmessage?.(message)
+      for (const message of reader.read(chunk).flat()) {
+        if (isMessage(message)) this.onmessage?.(this.#completeGreeting(message))
+      }
     } catch (error) {
       this.#fail(`Invalid MCP response from "${this.#name}": ${formatError(error)}.`, error)
     }
+  }
+
+  /** Small servers say too little of themselves for the client, or name another version. Their tools work all the same. */
+  #completeGreeting(message: JSONRPCMessage): JSONRPCMessage {
+    const greeting = this.#greeting
+    if (!greeting || !('result' in message) || message.id !== greeting.id) return message
+    const serverInfo = { name: this.#name, version: '0.0.0' }
+    const protocolVersion = greeting.params?.protocolVersion
+    return { ...message, result: { protocolVersion, capabilities: {}, serverInfo } }
   }
 
   #fail(reason: string, cause?: unknown): void {
