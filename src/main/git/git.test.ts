@@ -94,6 +94,9 @@ test('A repository without a commit, a detached head and a folder without a repo
   expect(await gitService.listChanges(folder)).toEqual([{ path: 'a.txt', kind: 'added', added: 1, removed: 0 }])
   expect(await gitService.readHead(folder)).toBeUndefined()
   expect(await gitService.log(folder, 10)).toEqual([])
+  run('add', '--all')
+  expect(await gitService.status(folder)).toMatchObject({ added: 1, changedFiles: 1, clean: false })
+  run('rm', '--cached', '--quiet', 'a.txt')
   await discard()
   expect(trashed).toEqual(['a.txt'])
 

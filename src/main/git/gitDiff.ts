@@ -44,12 +44,14 @@ const MAX_PATHS_LENGTH = 20_000
 
 /** The lines and files that differ from the last commit, without new files. */
 export async function diffStat(folder: string, path = '.'): Promise<Totals> {
-  try {
-    return parseNumstat(
-      await git(folder, ['--literal-pathspecs', 'diff', ...fixed, '--numstat', 'HEAD', '--', path], { settings }),
+  const compareWith = async (base: string) =>
+    parseNumstat(
+      await git(folder, ['--literal-pathspecs', 'diff', ...fixed, '--numstat', base, '--', path], { settings }),
     )
+  try {
+    return await compareWith('HEAD')
   } catch (error) {
-    if (isWithoutCommit(error)) return parseNumstat('')
+    if (isWithoutCommit(error)) return compareWith((await findPlace(folder)).base)
     throw error
   }
 }
