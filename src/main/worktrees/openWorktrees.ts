@@ -106,6 +106,7 @@ export function openWorktrees(needs: Needs) {
         'worktree:integrate': (request) => manager.integrate(request),
         'worktree:preview': ({ projectPath }) => copies.preview(projectPath),
         'worktree:findWork': ({ sessionId }) => copies.findWork(sessionId),
+        'worktree:findWorkOfDeleted': ({ sessionIds }) => copies.findWorkOfDeleted(sessionIds),
         'worktree:listCommits': ({ sessionId }) => copies.listCommits(sessionId),
         'worktree:previewBringBack': ({ sessionId }) => copies.previewBringBack(sessionId),
         'worktree:bringBack': ({ sessionId, message }) => copies.bringBack(sessionId, message),

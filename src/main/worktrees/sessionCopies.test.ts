@@ -179,6 +179,18 @@ test('A copy with files that git ignores is not empty, unless these are installe
   expect(existsSync(path)).toBe(false)
 })
 
+test('What sessions would lose that are deleted together counts once for each copy that nobody else uses', async () => {
+  const [own, shared] = [await create(), await create()]
+  for (const { worktreePath } of [own, shared]) repository.write({ 'new.txt': '' }, worktreePath)
+  const { store, creation } = sessions
+  const draft = creation.draft({ projectPath, kind: 'session', environmentId: 'local' })
+  const { workspaceRoot, workspaceRoots, worktreePath, branch } = store.requireRecord(shared.id)
+  const { id } = creation.add({ ...draft, workspaceRoot, workspaceRoots, worktreePath, branch })
+  const count = (...sessionIds: string[]) => world.invoke('worktree:findWorkOfDeleted', { sessionIds })
+  expect(await count(own.id, shared.id)).toMatchObject({ copies: 1, changes: 1 })
+  expect(await count(own.id, shared.id, id, await world.create())).toMatchObject({ copies: 2, changes: 2 })
+})
+
 test('What runs in a copy ends with it, and goes on where the copy has to stay', async () => {
   const { id: sessionId, worktreePath: path = '' } = await create()
   const process = { command: 'sleep 600' }

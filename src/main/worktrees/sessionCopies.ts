@@ -94,11 +94,25 @@ export class SessionCopies {
   }
 
   /** What would be lost with the session's copy. Nothing for a session without one, or whose copy others use as well. */
-  async findWork(sessionId: string): Promise<UnmergedWork | null> {
+  async findWork(sessionId: string, deletedIds: readonly string[] = [sessionId]): Promise<UnmergedWork | null> {
     const { worktreePath, branch } = this.#needs.sessions.store.requireRecord(sessionId)
-    if (worktreePath === undefined || !existsSync(worktreePath) || this.#isUsed(worktreePath, sessionId)) return null
+    if (worktreePath === undefined || !existsSync(worktreePath) || this.#isUsed(worktreePath, deletedIds)) return null
     const [work, ignored] = await Promise.all([findWork(worktreePath, branch), findIgnored(worktreePath)])
     return { ...work, ignored }
+  }
+
+  /** The same for sessions that are deleted together. Some may share a copy. */
+  async findWorkOfDeleted(sessionIds: readonly string[]): Promise<UnmergedWork & { copies: number }> {
+    const records = sessionIds.flatMap((id) => this.#needs.sessions.store.rawRecord(id) ?? [])
+    const total = { copies: 0, changes: 0, commits: 0, ignored: [] as string[] }
+    for (const id of new Map(records.map((record) => [record.worktreePath, record.id])).values()) {
+      const { changes = 0, commits = 0, ignored = [] } = (await this.findWork(id, sessionIds)) ?? {}
+      if (changes + commits + ignored.length > 0) total.copies++
+      total.changes += changes
+      total.commits += commits
+      total.ignored.push(...ignored)
+    }
+    return total
   }
 
   /** The newest first. */
@@ -184,10 +198,10 @@ export class SessionCopies {
     return store.records()
   }
 
-  #isUsed(worktreePath: string, except?: string): boolean {
+  #isUsed(worktreePath: string, except: readonly string[] = []): boolean {
     return this.#records().some(
       (record) =>
-        record.id !== except &&
+        !except.includes(record.id) &&
         (isPathInside(worktreePath, record.workspaceRoot) ||
           (record.worktreePath !== undefined && isSameFolder(record.worktreePath, worktreePath))),
     )

@@ -218,8 +218,11 @@ export const projectChannels = {
 } satisfies ChannelArea<'project'>
 
 export const projectDeletionChannels = {
-  /** Deletes it for all of its members, with its sessions on this computer. */
-  'project:delete': channel(removing, ProjectInput).answers<
+  /**
+   * Deletes it for all of its members, with its sessions on this computer. A copy in which one of them works goes with its
+   * work only when that session is named.
+   */
+  'project:delete': channel(removing, ProjectInput.extend({ removeWorktreesOf: z.array(id).optional() })).answers<
     | { ok: true; detachedSessions: number; trashedArtifacts: number; artifactsTrashError?: string }
     /** A deletion that is pending goes on with the next attempt, or the next start. The project may be gone already. */
     | { ok: false; error: ProjectFailure; deletionPending?: boolean; artifactsTrashError?: string }

@@ -94,6 +94,11 @@ export const worktreeChannels = {
     { permission: LOCAL, remote: ofSession('read') },
     SessionInput,
   ).answers<UnmergedWork | null>(),
+  /** The same for sessions that are to be deleted together, with the number of their copies that hold some. */
+  'worktree:findWorkOfDeleted': channel(
+    { permission: LOCAL, remote: 'files:read' },
+    z.strictObject({ sessionIds: z.array(z.string().min(1)) }),
+  ).answers<UnmergedWork & { copies: number }>(),
   /** The commits in a session's copy that the branch lacks from which it began, the newest first. None without a copy. */
   'worktree:listCommits': channel({ permission: LOCAL, remote: ofSession('read') }, SessionInput).answers<
     GitCommit[]

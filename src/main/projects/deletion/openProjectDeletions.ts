@@ -51,9 +51,9 @@ export function openProjectDeletions(needs: Needs) {
   return {
     sessionModule,
     channels: serve(projectDeletionChannels, {
-      async 'project:delete'({ projectId }) {
+      async 'project:delete'({ projectId, removeWorktreesOf }) {
         await sessions.startup.waitUntilReady()
-        const result = await deletions.deleteProjectWithSessions(projectId)
+        const result = await deletions.deleteProjectWithSessions(projectId, removeWorktreesOf)
         if (!result.ok) return result
         return { ok: true as const, detachedSessions: result.deletedSessionIds.length, trashedArtifacts: 0 }
       },

@@ -20,6 +20,7 @@ const targetSchema = z.looseObject({
   projectPath: z.string(),
   workspaceRoot: z.string(),
   worktreePath: z.string().optional(),
+  removeWorktree: z.boolean().optional(),
   cleanupCompleted: z.boolean().optional(),
 })
 
@@ -29,6 +30,8 @@ const journalFields = {
   startedAt: z.number(),
   /** For others, the account service answers as if there were no such project. */
   accountId: id.optional(),
+  /** The sessions whose copies go with all their work: the person has chosen so. */
+  removeWorktreesOf: z.array(id).optional(),
 }
 const journalSchema = z.discriminatedUnion('phase', [
   /** The account service may still have the project. */

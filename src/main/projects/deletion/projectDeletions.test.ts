@@ -25,8 +25,10 @@ test('A project goes with its sessions and files, and nothing can bring it back'
   expect(journals.withProjectTransaction('b', () => 'open')).toBe('open')
 })
 
-test('Killed after any step, the project is whole or is gone at the next start', async () => {
+test('Killed after any step, the project is whole or is gone at the next start, with the copies that were given up', async () => {
   const { start, left, service, dataDir } = openWorld()
+  const listCopies = () => readdirSync(join(dataDir, 'copies'))
+  const copies = listCopies()
   const template = useFolder()
   cpSync(dataDir, template, { recursive: true })
   const whole = left('a')
@@ -37,7 +39,7 @@ test('Killed after any step, the project is whole or is gone at the next start',
     cpSync(template, dataDir, { recursive: true })
     service.projects.add('a')
     const { deletions } = start()
-    if (!(await killAfter(outcomes.length, dataDir, () => deletions.deleteProjectWithSessions('a')))) break
+    if (!(await killAfter(outcomes.length, dataDir, () => deletions.deleteProjectWithSessions('a', ['a1'])))) break
 
     const next = start()
     await next.deletions.recoverPendingProjectDeletions()
@@ -45,6 +47,7 @@ test('Killed after any step, the project is whole or is gone at the next start',
     expect(left('b')).toEqual(rest)
     const isWhole = service.projects.has('a')
     expect(left('a')).toEqual(isWhole ? whole : [])
+    expect(listCopies()).toEqual(isWhole ? copies : copies.filter((name) => name !== 'a1'))
     outcomes.push(isWhole ? 'whole' : 'gone')
   }
   const begun = outcomes.indexOf('gone')
@@ -120,7 +123,7 @@ function openWorld() {
   const service: Service = { projects: new Set(['a', 'b']), calls: 0, refusals: [] }
   for (const projectId of service.projects) {
     for (const id of [`${projectId}1`, `${projectId}2`]) {
-      mkdirSync(join(dataDir, 'sessions', id), { recursive: true })
+      for (const folder of ['sessions', 'copies']) mkdirSync(join(dataDir, folder, id), { recursive: true })
     }
     mkdirSync(join(dataDir, 'projects'), { recursive: true })
     writeFileSync(join(dataDir, 'projects', projectId), '')
@@ -166,7 +169,8 @@ function startApplication(base: TestBase, service: Service) {
           ),
       },
       endings: {
-        async deleteSession(sessionId) {
+        async deleteSession(sessionId, removeWorktree) {
+          if (removeWorktree) remove(`copies/${sessionId}`)
           remove(`sessions/${sessionId}`)
           return { sessionId, deleted: [], failures: [] }
         },

@@ -59,8 +59,8 @@ export class ProjectDeletions {
   }
 
   /** Answers the sessions that are gone with it. After a refusal of the account service everything is as before. */
-  deleteProjectWithSessions(projectId: string): Promise<DeletionResult> {
-    return this.#runOnce(projectId, true)
+  deleteProjectWithSessions(projectId: string, removeWorktreesOf: readonly string[] = []): Promise<DeletionResult> {
+    return this.#runOnce(projectId, removeWorktreesOf)
   }
 
   /** Finishes every deletion that was interrupted, and fails afterwards when some could not be finished. */
@@ -68,7 +68,7 @@ export class ProjectDeletions {
     const unfinished: string[] = []
     for (const projectId of this.#needs.journals.listProjectDeletions()) {
       try {
-        const result = await this.#runOnce(projectId, false)
+        const result = await this.#runOnce(projectId)
         if (!result.ok && result.deletionPending) unfinished.push(`${projectId}: ${result.error}`)
       } catch (error) {
         unfinished.push(`${projectId}: ${formatError(error)}`)
@@ -77,21 +77,22 @@ export class ProjectDeletions {
     if (unfinished.length > 0) throw new Error(`Pending project deletion recovery failed: ${unfinished.join('; ')}`)
   }
 
-  #runOnce(projectId: string, mayBegin: boolean): Promise<DeletionResult> {
+  /** Nothing begins without a person's choice. */
+  #runOnce(projectId: string, removeWorktreesOf?: readonly string[]): Promise<DeletionResult> {
     const running = this.#running.get(projectId)
     if (running) return running
-    const deletion = this.#delete(projectId, mayBegin).finally(() => this.#running.delete(projectId))
+    const deletion = this.#delete(projectId, removeWorktreesOf).finally(() => this.#running.delete(projectId))
     this.#running.set(projectId, deletion)
     return deletion
   }
 
-  async #delete(projectId: string, mayBegin: boolean): Promise<DeletionResult> {
+  async #delete(projectId: string, removeWorktreesOf?: readonly string[]): Promise<DeletionResult> {
     const { journals, prepare } = this.#needs
-    if (mayBegin && !journals.read(projectId) && !journals.readTombstone(projectId)) {
+    if (removeWorktreesOf && !journals.read(projectId) && !journals.readTombstone(projectId)) {
       const prepared = await prepare(projectId)
       if (!prepared.ok) return prepared
     }
-    const attempt = this.#step(projectId, () => this.#claimRemoteDeletion(projectId, mayBegin))
+    const attempt = this.#step(projectId, () => this.#claimRemoteDeletion(projectId, removeWorktreesOf))
     const error = typeof attempt === 'object' ? await this.#deleteRemotely(projectId, attempt) : attempt
     if (!error) return this.#cleanUp(projectId)
     return { ok: false, error, deletionPending: journals.read(projectId) !== undefined }
@@ -103,11 +104,14 @@ export class ProjectDeletions {
   }
 
   /** Answers why the account service may not be asked now, and nothing when it need not be any more. */
-  #claimRemoteDeletion(projectId: string, mayBegin: boolean): RemoteAttempt | ProjectFailure | undefined {
+  #claimRemoteDeletion(
+    projectId: string,
+    removeWorktreesOf: readonly string[] | undefined,
+  ): RemoteAttempt | ProjectFailure | undefined {
     const { journals, resolveAccountId, now } = this.#needs
     const accountId = resolveAccountId()
     const begun = journals.read(projectId)
-    const isDone = begun ? begun.phase === 'remote_deleted' : !mayBegin
+    const isDone = begun ? begun.phase === 'remote_deleted' : !removeWorktreesOf
     if (isDone || journals.readTombstone(projectId)) return undefined
     if (begun?.accountId !== undefined && begun.accountId !== accountId) return 'not_allowed'
     // Another process is asking.
@@ -115,7 +119,8 @@ export class ProjectDeletions {
     const claim = takeClaim()
     const intent = begun ?? { version: 1, phase: 'intent', projectId, startedAt: now(), accountId }
     try {
-      journals.write({ ...intent, phase: 'intent', remoteClaim: claim })
+      const choice = removeWorktreesOf && { removeWorktreesOf: [...removeWorktreesOf] }
+      journals.write({ ...intent, ...choice, phase: 'intent', remoteClaim: claim })
     } catch (error) {
       endClaim(claim)
       throw error
@@ -164,13 +169,13 @@ export class ProjectDeletions {
         this.#needs.log.error({ err: error, projectId, resource }, 'A deleted project could not be cleaned up')
       }
     }
-    for (const { cleanupCompleted, ...target } of registered) {
+    for (const { cleanupCompleted, removeWorktree = false, ...target } of registered) {
       if (cleanupCompleted) continue
       const { sessionId, role } = target
       // The record of a session may be gone, but not its files. The journals of sessions know no boards.
-      const left = { ...target, role: role === 'flowboard' ? 'chat' : role, removeWorktree: false }
+      const left = { ...target, role: role === 'flowboard' ? 'chat' : role, removeWorktree }
       await attempt(sessionId, async () => {
-        const { failures } = await sessions.endings.deleteSession(sessionId, false, left)
+        const { failures } = await sessions.endings.deleteSession(sessionId, removeWorktree, left)
         if (failures.length > 0)
           throw new AggregateError(
             failures.map(({ error }) => error),
@@ -210,6 +215,7 @@ export class ProjectDeletions {
         projectPath,
         workspaceRoot,
         worktreePath,
+        removeWorktree: journal.removeWorktreesOf?.includes(id),
       }))
     journals.write({ ...journal, pendingSessions })
     return pendingSessions

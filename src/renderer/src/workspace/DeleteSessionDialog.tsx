@@ -33,7 +33,7 @@ export function DeleteSessionDialog({ session, endings, onClose }: DeleteSession
       cancelLabel={t('common.cancel')}
       onConfirm={() => void tellFailure(remove(session.id, removesCopy), t('session.deleteFailed'))}
     >
-      <CopyOfDeleted session={session} isRemoved={removesCopy} onChange={setRemovesCopy} />
+      <CopyOfDeleted sessions={[session]} isRemoved={removesCopy} onChange={setRemovesCopy} />
     </ConfirmModal>
   )
 }

@@ -122,11 +122,17 @@ export const useProjectsBeingDeleted = (): ReadonlySet<string> => useStore(delet
 
 export const useIsBeingDeleted = (projectId: string): boolean => useStore(deletions, (ids) => ids.has(projectId))
 
-/** Deletes it for all of its people. One that is gone already counts as deleted. */
-export async function deleteProject({ id, title, organizationId }: ProjectSummary): Promise<void> {
+/**
+ * Deletes it for all of its people. One that is gone already counts as deleted. The copies of the named sessions go with all
+ * their work.
+ */
+export async function deleteProject(
+  { id, title, organizationId }: ProjectSummary,
+  removeWorktreesOf: readonly string[],
+): Promise<void> {
   deletions.set(new Set(deletions.getState()).add(id))
   try {
-    const answer = await invoke('project:delete', { projectId: id })
+    const answer = await invoke('project:delete', { projectId: id, removeWorktreesOf: [...removeWorktreesOf] })
     const list = projectsOf(organizationId)
     if (answer.ok || answer.error === 'not_found' || answer.deletionPending) await list.reload()
     if (answer.ok || answer.error === 'not_found') return

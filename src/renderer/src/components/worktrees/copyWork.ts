@@ -11,6 +11,20 @@ export const copyWorkOf = storePerKey(
     }),
 )
 
+/** The same for sessions that are deleted together, by their ids with a comma between. */
+export const deletedWorkOf = storePerKey((sessionIds) => {
+  const ids = sessionIds.split(',')
+  return new SharedReading({
+    read: () => invoke('worktree:findWorkOfDeleted', { sessionIds: ids }),
+    follow(onChange) {
+      const stops = ids.map((id) => followFolder(id, onChange))
+      return () => {
+        for (const stop of stops) stop()
+      }
+    },
+  })
+})
+
 /** The commits in a session's copy that the branch lacks from which it began. */
 export const copyCommitsOf = storePerKey(
   (sessionId) =>

@@ -35,7 +35,8 @@ const en = {
     merged_other: 'merged the work of {{count}} sessions',
     actionLook: 'Looking at copies of the project',
     looked: 'looked at copies of the project',
-    deleteToo: 'Delete its copy as well, with work that is nowhere else: {{work}}',
+    deleteToo_one: 'Delete its copy as well, with work that is nowhere else: {{work}}',
+    deleteToo_other: 'Delete its {{count}} copies as well, with work that is nowhere else: {{work}}',
   },
   /** Why a copy is not made, merged or removed. */
   worktree: {
@@ -110,7 +111,8 @@ const es: typeof en = {
     merged_other: 'fusionó el trabajo de {{count}} sesiones',
     actionLook: 'Mirando copias del proyecto',
     looked: 'miró copias del proyecto',
-    deleteToo: 'Eliminar también su copia, con trabajo que no está en ningún otro sitio: {{work}}',
+    deleteToo_one: 'Eliminar también su copia, con trabajo que no está en ningún otro sitio: {{work}}',
+    deleteToo_other: 'Eliminar también sus {{count}} copias, con trabajo que no está en ningún otro sitio: {{work}}',
   },
   worktree: {
     branchExists: 'Ya existe una rama «{{branch}}».',

@@ -4,6 +4,7 @@ import { usePersonalOrganizationId } from '../../components/account/index.ts'
 import { deleteProject } from '../../components/projects/index.ts'
 import { useSessions } from '../../components/sessions/index.ts'
 import { ConfirmModal } from '../../components/ui/index.ts'
+import { CopyOfDeleted } from '../../components/worktrees/index.ts'
 import { tellFailure } from '../../store/index.ts'
 import { useWorkbench, type DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -22,8 +23,9 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
   const isShared = project.organizationId !== usePersonalOrganizationId()
   const { forgetProject } = useArrangement()
   const { now, openNewSession } = useWorkbench()
+  const [removesCopies, setRemovesCopies] = useState(false)
   const remove = async () => {
-    await deleteProject(project)
+    await deleteProject(project, removesCopies ? sessions.map(({ id }) => id) : [])
     if (now().projectItem?.projectId === project.id) openNewSession(project.repoPath ?? undefined)
     forgetProject(project.id)
   }
@@ -51,6 +53,8 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
       confirmLabel={t('project.delete')}
       cancelLabel={t('common.cancel')}
       onConfirm={() => void tellFailure(remove(), t('project.notDeleted'))}
-    />
+    >
+      <CopyOfDeleted sessions={sessions} isRemoved={removesCopies} onChange={setRemovesCopies} />
+    </ConfirmModal>
   )
 }

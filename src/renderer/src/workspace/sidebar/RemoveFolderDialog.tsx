@@ -1,5 +1,7 @@
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
+import { useState } from 'react'
 import { ConfirmModal } from '../../components/ui/index.ts'
+import { CopyOfDeleted } from '../../components/worktrees/index.ts'
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { samePath } from '../../components/folders/index.ts'
@@ -22,6 +24,7 @@ export function RemoveFolderDialog({ folder, onClose }: { folder: WorkspaceFolde
   const projects = ownProjects.projects.filter(({ repoPath }) => repoPath && samePath(repoPath, folder.path))
   const count = sessions.length
   const working = countAtWork(sessions)
+  const [removesCopies, setRemovesCopies] = useState(false)
   const name = arrangement.folderProperties[folder.path]?.name ?? folder.name
   return (
     <ConfirmModal
@@ -48,7 +51,9 @@ export function RemoveFolderDialog({ folder, onClose }: { folder: WorkspaceFolde
             : t('sidebar.removeFolder')
       }
       cancelLabel={t('common.cancel')}
-      onConfirm={() => void removeFolder(folder, { projects, sessions })}
-    />
+      onConfirm={() => void removeFolder(folder, { projects, sessions, removesCopies })}
+    >
+      <CopyOfDeleted sessions={sessions} isRemoved={removesCopies} onChange={setRemovesCopies} />
+    </ConfirmModal>
   )
 }

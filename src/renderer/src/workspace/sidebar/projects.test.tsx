@@ -192,6 +192,28 @@ test('a folder leaves with the projects that are the person’s own, unless one 
   await waitFor(() => expect(lines()).toEqual(['work', 'Shop', 'loose', 'b', 'a']))
 })
 
+test.each([
+  ['Site', 'Delete project', 'Delete project'],
+  ['work', 'Remove folder', 'Delete all of it'],
+])('whoever deletes "%s" decides once about the work in its copies', async (line, entry, confirm) => {
+  const removed: unknown[] = []
+  const inCopy = { projectId: 'site', worktreePath: '/copy' }
+  bridge.answer({
+    'session:list': [sessionOf('a', inCopy), sessionOf('b', inCopy)],
+    'worktree:findWorkOfDeleted': { copies: 2, changes: 3, commits: 0, ignored: [] },
+    'project:delete'({ removeWorktreesOf }) {
+      removed.push(removeWorktreesOf)
+      return { ok: false, error: 'offline' }
+    },
+  })
+  const user = await openWorkspace()
+  await chooseFrom(user, line, entry)
+  const dialog = within(await screen.findByRole('dialog'))
+  await user.click(await dialog.findByRole('checkbox', { name: /^Delete its 2 copies as well.*3 uncommitted changes/ }))
+  await user.click(dialog.getByRole('button', { name: confirm }))
+  await waitFor(() => expect(removed[0]).toEqual(['a', 'b']))
+})
+
 test('a project says that it is being deleted, until it is gone or stays after all', async () => {
   const user = await openWorkspace()
   await user.click(screen.getByRole('button', { name: 'Show what is in “Site”' }))

@@ -11,6 +11,8 @@ import type { Arrangement } from './useArrangement.ts'
 interface FolderContents {
   projects: readonly ProjectSummary[]
   sessions: readonly SessionSummary[]
+  /** Whether the copies of these sessions go with all their work. */
+  removesCopies: boolean
 }
 
 /** Takes a folder off the list with what is in it. What cannot be deleted keeps its folder, and one message names it. */
@@ -20,11 +22,11 @@ export function useRemoveFolder({ forgetFolder, forgetProject }: Arrangement) {
   const openId = useSelectedSession()?.id
   const folders = useFolders()
 
-  return async ({ path }: WorkspaceFolder, { projects, sessions }: FolderContents): Promise<void> => {
+  return async ({ path }: WorkspaceFolder, { projects, sessions, removesCopies }: FolderContents): Promise<void> => {
     const left: string[] = []
     for (const project of projects) {
       try {
-        await deleteProject(project)
+        await deleteProject(project, removesCopies ? sessions.map(({ id }) => id) : [])
         forgetProject(project.id)
       } catch {
         left.push(project.title)
@@ -35,7 +37,7 @@ export function useRemoveFolder({ forgetFolder, forgetProject }: Arrangement) {
     // The open one last: its place is taken by another session, which may be about to go as well.
     for (const { id, title } of toDelete.toSorted((a, b) => Number(a.id === openId) - Number(b.id === openId))) {
       try {
-        await remove(id)
+        await remove(id, removesCopies)
       } catch (error) {
         // The session itself is gone then.
         if (!(error instanceof SessionCleanupError)) left.push(title)
