@@ -157,6 +157,10 @@ test('a sign-in lasts, and no other server of the same name ever gets it', async
   await save(first.url)
   expect(await readStatus()).toMatchObject({ oauthConfigured: false, problem: { kind: 'sign-in' } })
   const signIn = { serverName: 'tracker' }
+  first.access.isRefused = true
+  const refusal = { authorized: false, message: expect.stringContaining('⟦i18n:mcp.signInProblem.refused⟧') }
+  await expect(world.invoke('mcp:oauthAuthorize', signIn)).resolves.toMatchObject(refusal)
+  first.access.isRefused = false
   await expect(world.invoke('mcp:oauthAuthorize', signIn)).resolves.toMatchObject({ authorized: true })
   expect(await readStatus()).toMatchObject({ oauthConfigured: true })
   expect(readFileSync(await world.invoke('mcp:settingsFile'), 'utf8')).not.toMatch(/the-token|client-secret/)

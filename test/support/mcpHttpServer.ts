@@ -6,8 +6,9 @@ import { onTestFinished } from 'vitest'
 
 const TOKEN = 'the-token'
 
-/** An MCP server on this machine with one tool, "echo". It wants a sign-in, and whoever opens its page has signed in. */
+/** An MCP server on this machine with one tool, "echo". It wants a sign-in, and whoever opens its page has signed in, or was refused. */
 export async function startMcpHttpServer() {
+  const access = { isRefused: false }
   const authorizations: (string | undefined)[] = []
   const server = createServer(async (request, response) => {
     const { pathname, searchParams } = new URL(request.url ?? '/', address)
@@ -28,7 +29,8 @@ export async function startMcpHttpServer() {
       answer({ ...((await json(request)) as object), client_id: 'client', client_secret: 'client-secret' }, 201)
     } else if (pathname === '/authorize') {
       const state = searchParams.get('state')
-      response.writeHead(302, { location: `${searchParams.get('redirect_uri')}?code=ok&state=${state}` }).end()
+      const outcome = access.isRefused ? 'error=access_denied' : 'code=ok'
+      response.writeHead(302, { location: `${searchParams.get('redirect_uri')}?${outcome}&state=${state}` }).end()
     } else if (pathname === '/token') {
       await text(request)
       answer({ access_token: TOKEN, token_type: 'bearer' })
@@ -51,7 +53,7 @@ export async function startMcpHttpServer() {
     server.closeAllConnections()
     server.close()
   })
-  return { url: `${address}/mcp`, authorizations }
+  return { url: `${address}/mcp`, authorizations, access }
 }
 
 async function call(request: IncomingMessage): Promise<object> {

@@ -8,7 +8,7 @@ import {
   toMcpSecretKey,
   type ToolArtifactStore,
 } from '@loomdesk/engine-core'
-import type { ChannelRequest } from '@loomdesk/ipc'
+import { type ChannelRequest, localizedText } from '@loomdesk/ipc'
 import { mcpChannels } from '@loomdesk/ipc/areas/mcp'
 import { serve } from '../ipc/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
@@ -66,9 +66,10 @@ export function openMcp({ secrets: secretStore, openExternal: openUrl, ...needs 
       })
     },
     async 'mcp:oauthAuthorize'({ serverName }) {
-      const outcome = await authorizeMcpServerOAuth({ ...getPlace(), clientName: 'loomdesk', openUrl }, serverName)
+      const signIn = { ...getPlace(), clientName: 'loomdesk', openUrl }
+      const { code, message, ...outcome } = await authorizeMcpServerOAuth(signIn, serverName)
       if (outcome.authorized) problems.forget(serverName)
-      return outcome
+      return { ...outcome, message: code ? localizedText(message, `mcp.signInProblem.${code}`) : message }
     },
     'mcp:oauthRevoke': ({ serverName }) => revokeMcpServerOAuth(getPlace(), serverName),
   })

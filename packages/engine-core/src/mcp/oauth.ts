@@ -56,6 +56,25 @@ export async function revokeMcpServerOAuth({ settingsPath, secretStore }: Place,
   }))
 }
 
+type SignInProblem = 'no-port' | 'no-answer' | 'refused'
+
+class SignInError extends Error {
+  readonly code: SignInProblem
+
+  constructor(code: SignInProblem, message: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+interface SignInOutcome {
+  serverName: string
+  authorized: boolean
+  message: string
+  /** What went wrong, where a program may say it in words of its own. */
+  code?: SignInProblem
+}
+
 interface SignIn extends Place {
   clientName: string
   openUrl(url: string): Promise<void>
@@ -65,7 +84,7 @@ interface SignIn extends Place {
 export async function authorizeMcpServerOAuth(
   { clientName, openUrl, ...place }: SignIn,
   serverName: string,
-): Promise<{ serverName: string; authorized: boolean; message: string }> {
+): Promise<SignInOutcome> {
   const { transport } = requireServer(place.settingsPath, serverName)
   if (transport.type === 'stdio') {
     throw new Error(`MCP server "${serverName}" uses stdio transport and does not support OAuth browser flow.`)
@@ -79,7 +98,7 @@ export async function authorizeMcpServerOAuth(
   } catch (error) {
     const message = formatError(error)
     await changeOAuthState(file, (state) => ({ ...state, lastError: message }))
-    return { serverName, authorized: false, message }
+    return { serverName, authorized: false, message, ...(error instanceof SignInError && { code: error.code }) }
   }
 }
 
@@ -105,7 +124,9 @@ async function signIn(serverName: string, server: UrlServer, { clientName, openU
   const { Client } = await import('@modelcontextprotocol/client')
   const client = new Client({ name: clientName, version: '0.0.0' }, { logger: {} })
   try {
-    if (!listener.callbackUrl) throw new Error(`No port is free for the sign-in: ${CALLBACK_PORTS.join(', ')}`)
+    if (!listener.callbackUrl) {
+      throw new SignInError('no-port', `No port is free for the sign-in: ${CALLBACK_PORTS.join(', ')}`)
+    }
     // The server knows the application by the address that it came from the last time.
     if (readOAuthState({ serverName, ...place }).redirectUrl !== listener.callbackUrl) {
       await provider.invalidateCredentials('client')
@@ -118,8 +139,11 @@ async function signIn(serverName: string, server: UrlServer, { clientName, openU
       if (!isSignInMissing(error)) throw error
     }
     const callback = await listener.waitForCallback()
-    if (!callback) throw new Error('Nobody has signed in.')
-    if (callback.code === undefined) throw new Error(callback.error ?? 'The server has given no access.')
+    if (!callback) throw new SignInError('no-answer', 'Nobody has signed in.')
+    if (callback.code === undefined) {
+      const { error = 'access_denied' } = callback
+      throw error === 'access_denied' ? new SignInError('refused', 'The server has given no access.') : new Error(error)
+    }
     await transport.finishAuth(callback.code, callback.issuer)
     return 'You are signed in.'
   } finally {

@@ -32,6 +32,11 @@ const en = {
       'What “{{name}}” was given to sign in stays with its address. Remove the server, and add the new one.',
     signIn: 'Sign in',
     signingIn: 'Go on in your browser…',
+    signInProblem: {
+      'no-port': 'Other programs use all ports that the sign-in could come back to.',
+      'no-answer': 'You have not signed in within five minutes.',
+      refused: 'The server has given no access.',
+    },
     revoke: 'Revoke',
     revoked: 'MCP authorization revoked',
     notSignedIn: 'You are not signed in',
@@ -92,6 +97,11 @@ const es: typeof en = {
       'Lo que se dio a «{{name}}» para entrar se queda con su dirección. Quita el servidor y añade el nuevo.',
     signIn: 'Iniciar sesión',
     signingIn: 'Sigue en tu navegador…',
+    signInProblem: {
+      'no-port': 'Otros programas usan todos los puertos a los que podría volver el inicio de sesión.',
+      'no-answer': 'No has iniciado sesión en cinco minutos.',
+      refused: 'El servidor no ha dado acceso.',
+    },
     revoke: 'Revocar',
     revoked: 'Autorización MCP revocada',
     notSignedIn: 'No has iniciado sesión',
