@@ -15,6 +15,11 @@ export function localizedText(message: string, key: string, params?: Record<stri
   return `${message} ⟦i18n:${key}${text}⟧`
 }
 
+/** The readable text alone. */
+export function withoutMark(message: string): string {
+  return message.replace(/ ?⟦i18n:[^⟧]*⟧/, '')
+}
+
 /** Finds the key and the parameters in an error's message, or nothing when the message is to be shown as it is. */
 export function parseLocalizedError(message: string): { key: string; params?: Record<string, unknown> } | undefined {
   const [, key, text] = marker.exec(message) ?? []

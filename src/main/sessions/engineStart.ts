@@ -3,6 +3,7 @@ import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError, type SessionMode } from '@loomdesk/ipc'
 import { ALWAYS_ASK_TOOL_POLICIES } from '../approvals/index.ts'
 import { resolveExecutorOptions } from './executorOptions.ts'
+import { refusalMarks } from './refusalMarks.ts'
 import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionEngines } from './sessionEngines.ts'
 import type { SessionRecord } from './sessionRecord.ts'
@@ -89,6 +90,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     toolContextMetadata: { modelSupportsImages: capabilities.includes('images'), origin: record.origin },
     // Asked at each call, so that a folder opened in the middle of a turn counts at once.
     executorOptions: resolveExecutorOptions({ scope: () => needs.approvals.buildSessionScope(sessionId) }),
+    extensions: [refusalMarks],
   }
   for (const module of needs.modules) {
     config = (await module.extendConfig?.(sessionId, config)) ?? config

@@ -197,6 +197,7 @@ test('A session stays in its folder while agents work there in the background, a
   await world.ask(sessionId, 'hello')
   const { text } = readLastRequest()
   expect([text.includes(refusal), text.includes(`You still work in ${world.project}`)]).toEqual([true, true])
+  expect(text).not.toContain('i18n:')
   await world.invoke('session:stop', { sessionId })
   await expect.poll(async () => (await get(sessionId))?.agentsAtWork).toBeFalsy()
 })

@@ -1,5 +1,5 @@
 import type { ChannelAnswer, ChannelArguments, ChannelName, EventEnvelope } from '@loomdesk/ipc'
-import { parseLocalizedError } from '@loomdesk/ipc/page'
+import { parseLocalizedError, withoutMark } from '@loomdesk/ipc/page'
 import { i18n } from '../i18n/index.ts'
 import { resolveTransport } from './transport.ts'
 
@@ -34,7 +34,7 @@ export async function invoke<C extends ChannelName>(
 export function translateRefusal(message: string, cause?: unknown): Refusal | undefined {
   const marker = parseLocalizedError(message)
   if (!marker) return undefined
-  const defaultValue = message.replace(/ ?⟦.*⟧/s, '')
+  const defaultValue = withoutMark(message)
   return new Refusal(marker.key, i18n.t(marker.key, { defaultValue, ...marker.params }), cause)
 }
 

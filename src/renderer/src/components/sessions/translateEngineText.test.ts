@@ -33,3 +33,9 @@ test.each([
   await setLanguage('es')
   expect(translateEngineText(`editor: ${sentence}`)).toBe(`editor: ${spanish}`)
 })
+
+test('a refusal reads as the window says it, and half a mark of one as it stands', async () => {
+  const refusal = 'The folder does not exist: /nowhere ⟦i18n:folderChange.missing {"path":"/nowhere"}⟧'
+  expect(translateEngineText(refusal)).toBe('There is no folder /nowhere.')
+  expect(translateEngineText('Half ⟦i18n:a {⟧')).toBe('Half ⟦i18n:a {⟧')
+})

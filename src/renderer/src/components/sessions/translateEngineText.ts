@@ -1,4 +1,5 @@
 import { i18n } from '../../i18n/index.ts'
+import { translateRefusal } from '../../ipc/index.ts'
 
 /**
  * The sentences that the engine is known to write for agents, as conversations keep them. A value ends at a quotation mark:
@@ -73,6 +74,15 @@ export function translateEngineText(text: string): string {
         const values: Values | string = match.at(-1)
         return i18n.t(key, typeof values === 'string' ? {} : values)
       }),
-    text,
+    readRefusal(text),
   )
+}
+
+function readRefusal(text: string): string {
+  try {
+    return translateRefusal(text)?.message ?? text
+  } catch {
+    // A tool may write anything, also half a mark.
+    return text
+  }
 }
