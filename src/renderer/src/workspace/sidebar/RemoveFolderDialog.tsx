@@ -20,7 +20,9 @@ export function RemoveFolderDialog({ folder, onClose }: { folder: WorkspaceFolde
   // Archived ones too.
   const sessions = useSessions().filter(({ projectPath }) => samePath(projectPath, folder.path))
   // Those of a team stay: others work with them.
-  const ownProjects = useProjects(usePersonalOrganizationId())
+  const organizationId = usePersonalOrganizationId()
+  const ownProjects = useProjects(organizationId)
+  const isUnread = organizationId === null || ownProjects.error !== null
   const projects = ownProjects.projects.filter(({ repoPath }) => repoPath && samePath(repoPath, folder.path))
   const count = sessions.length
   const working = countAtWork(sessions)
@@ -38,7 +40,7 @@ export function RemoveFolderDialog({ folder, onClose }: { folder: WorkspaceFolde
         <>
           {count > 0 ? t('sidebar.removeFolderSessions') : t('sidebar.removeFolderEmpty')}
           {working > 0 && ` ${t('sidebar.workEnds', { count: working })}`}
-          {ownProjects.error !== null && projects.length === 0 && ` ${t('project.unreadWithFolder')}`}
+          {isUnread && projects.length === 0 && ` ${t('project.unreadWithFolder')}`}
           {projects.length > 0 &&
             ` ${t('project.goWithFolder', { count: projects.length, titles: projects.map(({ title }) => title).join(', ') })}`}
         </>
