@@ -2,6 +2,7 @@ import { localizedError } from '@loomdesk/ipc'
 import { projectPurgeChannels } from '@loomdesk/ipc/areas/projectPurge'
 import { worktreeChannels, worktreesRoot, workspaceChangeChannels } from '@loomdesk/ipc/areas/worktree'
 import { serve } from '../ipc/index.ts'
+import type { ApprovalGate } from '../approvals/index.ts'
 import type { openJobs } from '../jobs/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule, SessionRecord } from '../sessions/index.ts'
@@ -16,6 +17,7 @@ import { createWorktreeTools } from './worktreeTools.ts'
 
 interface Needs extends ServiceBase, WorktreeFoldersNeeds {
   sessions: SessionManager
+  approvals: Pick<ApprovalGate, 'approve'>
   /** Where there are jobs in the background. */
   getJobs?(): Pick<ReturnType<typeof openJobs>['service'], 'endIn' | 'listIn'>
   /** Whoever starts a plan of a project takes up its copy. */
@@ -64,7 +66,7 @@ export function openWorktrees(needs: Needs) {
       await folderChanges.returnFromLostCopy(sessionId)
     },
     readNotes: (sessionId) => folderChanges.readNote(sessionId),
-    tools: (sessionId) => createWorktreeTools({ sessions, manager, copies, folderChanges }, sessionId),
+    tools: (sessionId) => createWorktreeTools({ ...needs, manager, copies, folderChanges }, sessionId),
     onEngineEvent(sessionId, { type }) {
       if (type === 'status') folderChanges.applyRequest(sessionId)
     },

@@ -65,6 +65,28 @@ test('A session in a copy works in its own folder of it, and what it has done co
   expect(await worktrees.copies.findWork(id)).toEqual({ changes: 0, commits: 0, ignored: [] })
 })
 
+test('Before an agent merges a copy, people read whose work it is and which branch gets it', async () => {
+  const sessionId = await world.create('auto')
+  const draft = { projectPath, kind: 'session' as const, environmentId: 'local', title: 'Mend b' }
+  const metadata = { parentSessionId: sessionId }
+  const child = await worktrees.copies.createSession({ ...draft, worktreeBranch: 'loom/b' }, { metadata })
+  repository.commit({ 'b.txt': '' }, child.worktreePath)
+  const load = { call: 'tool_search', input: { name: 'integrate_worktree', load: true } }
+  const merge = { call: 'integrate_worktree', input: { childSessionId: child.id } }
+  world.server.play({ merge: [load, merge, merge, 'Merged.'] })
+  await world.invoke('session:send', { sessionId, text: 'merge' })
+  const input = { name: 'Mend b', branch: 'loom/b', baseBranch: 'main', childSessionId: child.id }
+  for (const decision of ['deny', 'allow'] as const) {
+    const readCards = async () => (await world.invoke('session:snapshot', { sessionId })).active.approvals
+    await expect.poll(readCards).toMatchObject([{ input }])
+    expect(existsSync(join(projectPath, 'b.txt'))).toBe(false)
+    const { approvalId = '' } = (await readCards())[0] ?? {}
+    await world.invoke('approval:resolve', { sessionId, approvalId, decision })
+  }
+  await expect.poll(() => world.readTexts(sessionId)).toContain('Merged.')
+  expect(existsSync(join(projectPath, 'b.txt'))).toBe(true)
+})
+
 test("Before work comes back, people see its files and commits, and which hooks run with the agent's changes", async () => {
   const { id: sessionId, worktreePath } = await create()
   repository.commit({ 'later.txt': '' })

@@ -1,6 +1,13 @@
 import { findFolderTarget, type SessionToolFamily } from '@loomdesk/engine-core'
-import { createTool, findRootSession, type ToolDeclaration, withoutNulls } from '@loomdesk/engine-shared'
+import {
+  createTool,
+  describeToolCall,
+  findRootSession,
+  type ToolDeclaration,
+  withoutNulls,
+} from '@loomdesk/engine-shared'
 import { z } from 'zod'
+import type { ApprovalGate } from '../approvals/index.ts'
 import { gitService } from '../git/index.ts'
 import type { SessionManager, SessionRecord } from '../sessions/index.ts'
 import type { FolderChanges } from './folderChanges.ts'
@@ -9,6 +16,7 @@ import type { WorktreeManager } from './worktreeManager.ts'
 
 interface Needs {
   sessions: SessionManager
+  approvals: Pick<ApprovalGate, 'approve'>
   manager: WorktreeManager
   copies: SessionCopies
   folderChanges: FolderChanges
@@ -28,9 +36,12 @@ const IntegrateInput = z.object({
 })
 const FolderInput = z.object({ path: z.string().min(1).describe('An absolute path.') })
 
+/** It asks once it knows which branches it would merge. */
+const merging: ToolDeclaration = { ...declare('write', () => []), asks: 'itself', waitsForPerson: true }
+
 /** With these, an agent has parts of the work done on branches of their own, and merges them. */
 export function createWorktreeTools(needs: Needs, sessionId: string): SessionToolFamily {
-  const { sessions, manager, copies, folderChanges } = needs
+  const { sessions, approvals, manager, copies, folderChanges } = needs
   const requireRecord = (id: string) => sessions.store.requireRecord(id)
   return {
     identity: 'worktrees',
@@ -104,14 +115,26 @@ export function createWorktreeTools(needs: Needs, sessionId: string): SessionToo
         description:
           'Merge the branch of a session that you have created into its base branch. All its changes have to be committed. Nothing changes when they conflict.',
         inputSchema: IntegrateInput,
-        declaration: { ...declare('write', () => []), asks: 'always' },
+        declaration: merging,
         maxRetries: 0,
         async execute({ childSessionId, baseBranch: wanted }, context) {
           const parent = requireRecord(findRootSession(context.sessionId))
-          const { worktreePath, baseBranch: own } = findChild(sessions, parent, childSessionId, 'integrate')
+          const child = findChild(sessions, parent, childSessionId, 'integrate')
+          const { worktreePath, baseBranch: own, title: name, branch } = child
           if (worktreePath === undefined) throw new Error('The child session has no worktree to integrate.')
           const baseBranch = wanted ?? own
           if (baseBranch === undefined) throw new Error('A base branch is required to integrate the worktree.')
+          const { sessionId: agentId, signal } = context
+          const input = { name, branch, baseBranch, childSessionId }
+          const facts = describeToolCall(merging, input)
+          const answer = await approvals.approve({
+            sessionId: agentId,
+            toolName: 'integrate_worktree',
+            input,
+            facts,
+            signal,
+          })
+          if (!answer.approved) throw new Error(answer.reason || 'The merge was denied.')
           const result = await manager.integrate({ worktreePath, baseBranch })
           return { childSessionId, worktreePath, baseBranch, ...result }
         },
