@@ -19,6 +19,7 @@ const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QD
 
 const tools: Record<string, (input: { text?: string; size?: number }) => object | Promise<object>> = {
   echo: ({ text: value = '' }) => text(value),
+  pick: () => ({ ...text('Invalid input: [{"path":["text"],"message":"Required"}]'), isError: true }),
   refuse: () => ({ ...text('Access denied'), isError: true }),
   picture: () => ({ content: [{ type: 'image', data: PIXEL, mimeType: 'image/png' }] }),
   many: ({ size = 0 }) =>
@@ -54,6 +55,10 @@ async function receive(json: string): Promise<void> {
   appendFileSync(log, `${params?.name ?? method}\n`)
   if (id === undefined || !method || quirk === 'silent') return
   lastId = id
+  if (params?.name === 'mumble') {
+    send({ id, error: { code: -32000, message: '' } })
+    return
+  }
   send({ id, result: await answer(method, params) })
 }
 

@@ -10,6 +10,7 @@ import {
   type ToolArtifactStore,
 } from '@loomdesk/engine-core'
 import { allowedMcpServers, deniedMcpServers } from '@loomdesk/ipc/areas/organizationPolicy'
+import { toEngineLogger } from '../platform/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 import { resolveMcpSettingsPath } from './mcpSettingsPath.ts'
@@ -61,11 +62,13 @@ export class SessionServers {
   }
 
   #listFamilies(sessionId: string): LateToolFamily[] {
-    const { artifactStore } = this.#needs
+    const { artifactStore, log } = this.#needs
+    const logger = toEngineLogger(log)
     const { manager: provider, problem } = this.#open(sessionId)
     const category = 'integration'
-    const families = provider.listServers().map((serverName): LateToolFamily => {
-      const listTools = () => createMcpTools({ provider, serverName, artifactStore })
+    const servers = provider.listServers().filter(({ disabled }) => !disabled)
+    const families = servers.map(({ name: serverName }): LateToolFamily => {
+      const listTools = () => createMcpTools({ provider, serverName, artifactStore, logger })
       return { identity: `mcp:${serverName}`, category, listTools }
     })
     if (families.length > 0) {

@@ -183,7 +183,10 @@ class ProtocolClient implements McpClient {
       // The server has started anew and knows this connection no longer. The next request opens another.
       if (isSessionLost(error, transport)) await client.close()
       const hasEnded = hasErrorCode(error, 'CONNECTION_CLOSED', 'NOT_CONNECTED')
-      throw (hasEnded && transport.failure) || error
+      if (hasEnded && transport.failure) throw transport.failure
+      if (!(error instanceof Error) || error.message !== '') throw error
+      const code = 'code' in error ? String(error.code) : 'unknown'
+      throw new Error(`MCP request failed with code ${code}`, { cause: error })
     }
   }
 }

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { raceWithAbort, withTimeout } from '@loomdesk/engine-shared'
+import { formatError, raceWithAbort, withTimeout } from '@loomdesk/engine-shared'
 import {
   MCP_CONNECT_TIMEOUT_MS,
   type McpAnswer,
@@ -21,13 +21,25 @@ interface Needs {
   onConnect?: (registration: McpServerRegistration, error?: unknown) => void
 }
 
+type McpServerStatus = 'disconnected' | 'connecting' | 'connected' | 'error'
+
 interface Server {
   registration: McpServerRegistration
+  status: McpServerStatus
+  /** Why the last attempt to connect has failed. */
+  lastError?: string | undefined
   client?: McpClient | undefined
   /** As the server has last told them. */
-  tools?: { list: Promise<McpToolDescriptor[]>; until: number } | undefined
+  tools?: { list: Promise<McpToolDescriptor[]>; told: McpToolDescriptor[]; until: number } | undefined
   /** Settles when the last operation on the server has. */
   last: Promise<unknown>
+}
+
+interface McpServerSummary
+  extends Pick<Server, 'lastError' | 'status'>, Pick<McpServerRegistration, 'metadata' | 'name'> {
+  disabled: boolean
+  /** How many tools agents may use, as far as the server has told them. */
+  toolCount: number
 }
 
 export interface McpToolCall {
@@ -58,7 +70,7 @@ export class McpManager {
     for (const registration of registrations) {
       const server = this.#servers.get(registration.name)
       if (!server) {
-        this.#servers.set(registration.name, { registration, last: Promise.resolve() })
+        this.#servers.set(registration.name, { registration, status: 'disconnected', last: Promise.resolve() })
         continue
       }
       const isSame = isDeepStrictEqual(server.registration.transport, registration.transport)
@@ -67,14 +79,14 @@ export class McpManager {
     }
   }
 
-  /** The names of those that are not switched off. */
-  listServers(): string[] {
-    return [...this.#servers.values()].flatMap(({ registration }) => (registration.disabled ? [] : registration.name))
+  /** All of them, also those that are switched off. */
+  listServers(): McpServerSummary[] {
+    return [...this.#servers.values()].map(summarize).toSorted((a, b) => a.name.localeCompare(b.name))
   }
 
   /** Connects with all at once. Whoever asks for tools later learns of the failures. */
   startBackgroundConnections(): void {
-    for (const name of this.listServers()) void this.listTools(name).catch(() => {})
+    for (const { name, disabled } of this.listServers()) if (!disabled) void this.listTools(name).catch(() => {})
   }
 
   async listTools(serverName: string): Promise<McpToolDescriptor[]> {
@@ -82,14 +94,20 @@ export class McpManager {
     const isAllowed = readAllowedTools(server.registration)
     if (!server.tools || server.tools.until < performance.now()) {
       const list = this.#run(server, (client) => client.listTools())
-      const listing = { list, until: Infinity }
+      const listing: Server['tools'] = { list, told: [], until: Infinity }
       server.tools = listing
       list.then(
-        () => (listing.until = performance.now() + TOOLS_CACHE_MS),
+        (told) => Object.assign(listing, { told, until: performance.now() + TOOLS_CACHE_MS }),
         () => (listing.until = 0),
       )
     }
     return (await server.tools.list).filter(({ name }) => isAllowed(name))
+  }
+
+  /** Asks the server for its tools although it has told them a short while ago. */
+  refreshTools(serverName: string): Promise<McpToolDescriptor[]> {
+    this.#require(serverName).tools = undefined
+    return this.listTools(serverName)
   }
 
   async callTool({ serverName, toolName, signal, ...call }: McpToolCall): Promise<McpAnswer> {
@@ -161,16 +179,39 @@ export class McpManager {
     const { createClient, onConnect } = this.#needs
     const client = createClient(registration)
     server.client = client
+    server.status = 'connecting'
+    // Another client may have taken its place meanwhile.
+    const settle = (status: McpServerStatus, lastError?: string) => {
+      if (server.client === client) Object.assign(server, { status, lastError })
+    }
     try {
       const message = `MCP connection timed out after ${CONNECT_TIMEOUT_MS}ms.`
       await withTimeout(client.connect(), CONNECT_TIMEOUT_MS, message)
+      settle('connected')
       onConnect?.(registration)
       return client
     } catch (error) {
       void client.disconnect().catch(() => {})
+      settle('error', formatError(error))
       onConnect?.(registration, error)
       throw error
     }
+  }
+}
+
+function summarize({ registration, status, client, lastError, tools }: Server): McpServerSummary {
+  const { name, disabled = false, metadata } = registration
+  const allowed = metadata?.allowedTools
+  const isAllowed = (tool: McpToolDescriptor) => !allowed || (Array.isArray(allowed) && allowed.includes(tool.name))
+  // It may have ended by itself.
+  const hasEnded = status === 'connected' && !client?.isConnected
+  return {
+    name,
+    status: hasEnded ? 'disconnected' : status,
+    disabled,
+    toolCount: tools?.told.filter(isAllowed).length ?? 0,
+    ...(lastError !== undefined && { lastError }),
+    ...(metadata && { metadata }),
   }
 }
 
@@ -184,6 +225,7 @@ async function disconnect(server: Server): Promise<void> {
   const { client } = server
   server.client = undefined
   server.tools = undefined
+  server.status = 'disconnected'
   await client?.disconnect()
 }
 

@@ -113,6 +113,36 @@ test('a resource that never comes keeps its server from nothing else', async () 
   await expect(call('echo')).resolves.toEqual(hello)
 })
 
+test('a refused input and an error without a text say what they can', async () => {
+  const { manager: provider, call } = openManager()
+  const log: unknown[] = []
+  const logger = { log() {}, debug: (...line: unknown[]) => log.push(line) }
+  const tools = await createMcpTools({ provider, serverName: 'files', artifactStore, logger })
+  const pick = tools.find(({ name }) => name === 'files__pick')
+  await expect(pick?.execute({ key: 'secret' }, context)).rejects.toThrow('refuses the input of "pick": text: Required')
+  const details = { toolName: 'pick', serverName: 'files', argumentKeys: ['key'], severity: 'warn' }
+  expect(log).toEqual([['MCP tool call failed schema validation', details]])
+  await expect(call('mumble')).rejects.toThrow('MCP request failed with code -32000')
+})
+
+test('what is known of a server can be listed, and its tools can be asked for anew', async () => {
+  const { manager, call, readCalls } = openManager('', { allowedTools: ['echo', 'crash'] })
+  const read = () => manager.listServers()[0]
+  expect(read()).toMatchObject({ name: 'files', status: 'disconnected', disabled: false, toolCount: 0 })
+  await manager.listTools('files')
+  expect(read()).toMatchObject({ status: 'connected', toolCount: 2 })
+  const { length } = readCalls()
+  await manager.listTools('files')
+  expect(readCalls()).toHaveLength(length)
+  await manager.refreshTools('files')
+  expect(readCalls().length).toBeGreaterThan(length)
+  await expect(call('crash')).rejects.toThrow('Out of cheese')
+  expect(read()).toMatchObject({ status: 'disconnected' })
+  manager.configure([{ name: 'files', transport: { type: 'stdio', command: 'no-such-program' } }])
+  await expect(manager.listTools('files')).rejects.toThrow('no-such-program')
+  expect(read()).toMatchObject({ status: 'error', lastError: expect.stringContaining('no-such-program') })
+})
+
 test('agents get all pages of tools, without those that they cannot or may not call', async () => {
   const list = async (metadata?: Record<string, unknown>) => {
     const { manager: provider, call } = openManager('', metadata)
@@ -120,7 +150,7 @@ test('agents get all pages of tools, without those that they cannot or may not c
     return { names: tools.map(({ name }) => name), call }
   }
   const { names } = await list()
-  expect(names).toHaveLength(7)
+  expect(names).toHaveLength(8)
   expect(names).toContain('files__ping')
   const limited = await list({ allowedTools: ['echo'] })
   expect(limited.names).toEqual(['files__echo'])
@@ -192,6 +222,7 @@ test('the settings file keeps what others have written, and changes only as a wh
   await Promise.all([a, b])
   const before = readFileSync(path, 'utf8')
   expect(JSON.parse(before)).toEqual({ mcpServers: {}, theme: 'dark', a: 1, b: 1 })
+  expect(before).toMatch(/\}\n$/)
   const stamp = updateMcpSettingsFile(path, (settings) => void (settings.at = performance.now()))
   await expect(stamp).rejects.toThrow('repeated calls produced different settings')
   expect(readFileSync(path, 'utf8')).toBe(before)

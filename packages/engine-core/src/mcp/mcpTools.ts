@@ -3,9 +3,11 @@ import {
   type AgentToolContext,
   captureMcpToolCall,
   createTool,
+  type EngineLogger,
   formatError,
   getToolContextTelemetry,
   isRecord,
+  leveledLog,
   parseJson,
   TRUNCATE_MARKER_DEFAULT,
   truncateMiddleByChars,
@@ -13,7 +15,7 @@ import {
 import { z } from 'zod'
 import type { ToolArtifactStore } from '../artifacts/index.ts'
 import { MCP_REQUEST_TIMEOUT_MS, type McpToolDescriptor } from './mcpClient.ts'
-import type { McpManager } from './mcpManager.ts'
+import type { McpManager, McpToolCall } from './mcpManager.ts'
 import { boundMcpOutput, readMcpOutput } from './mcpOutput.ts'
 import { toMcpToolName } from './mcpToolName.ts'
 
@@ -21,6 +23,7 @@ interface McpToolsOptions {
   provider: Pick<McpManager, 'callTool' | 'listTools'>
   serverName: string
   artifactStore: Pick<ToolArtifactStore, 'redact' | 'write'>
+  logger?: EngineLogger
 }
 
 // Every request carries what is said of the tools that an agent has loaded.
@@ -43,7 +46,7 @@ export async function createMcpTools(options: McpToolsOptions): Promise<AgentToo
 }
 
 function createMcpTool(descriptor: McpToolDescriptor, options: McpToolsOptions): AgentTool {
-  const { provider, serverName, artifactStore } = options
+  const { provider, serverName, artifactStore, logger } = options
   const { name: toolName, description = '', inputSchema } = descriptor
   const text = truncateMiddleByChars(description.trim() || toolName, MAX_DESCRIPTION_CHARS, TRUNCATE_MARKER_DEFAULT)
   return createTool({
@@ -53,18 +56,19 @@ function createMcpTool(descriptor: McpToolDescriptor, options: McpToolsOptions):
     // What the server says of its tools is a claim.
     declaration: { owner: `mcp:${serverName}` },
     timeoutMs: MCP_REQUEST_TIMEOUT_MS,
-    execute: (input, context) =>
-      report(serverName, toolName, context, async () => {
-        const call = { serverName, toolName, arguments: isRecord(input) ? input : undefined, signal: context.signal }
-        return boundMcpOutput(readMcpOutput(await provider.callTool(call)), context, artifactStore)
-      }),
+    execute: (input, context) => {
+      const call = { serverName, toolName, arguments: isRecord(input) ? input : undefined, signal: context.signal }
+      return report(call, context, logger, async () =>
+        boundMcpOutput(readMcpOutput(await provider.callTool(call)), context, artifactStore),
+      )
+    },
   })
 }
 
 async function report<Result>(
-  serverName: string,
-  toolName: string,
+  { serverName, toolName, arguments: input = {} }: McpToolCall,
   { sessionId, runId, toolCallId, metadata }: AgentToolContext,
+  logger: EngineLogger | undefined,
   call: () => Promise<Result>,
 ): Promise<Result> {
   const start = performance.now()
@@ -82,6 +86,8 @@ async function report<Result>(
     capture(false)
     const issues = readValidationIssues(error)
     if (!issues) throw error
+    const details = { toolName, serverName, argumentKeys: Object.keys(input), severity: 'warn' }
+    leveledLog(logger, 'debug', 'MCP tool call failed schema validation', details)
     throw new Error(`The MCP server "${serverName}" refuses the input of "${toolName}": ${issues}`, { cause: error })
   }
 }

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { formatError, isRecord } from '@loomdesk/engine-shared'
-import { withFileLock, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 
 const texts = z.record(z.string(), z.string())
@@ -78,7 +78,7 @@ export function updateMcpSettingsFile<Result>(
     if (JSON.stringify(rehearsal) !== JSON.stringify(settings)) throw new McpSettingsMutatorPurityError('settings')
     if (JSON.stringify(expected) !== JSON.stringify(result)) throw new McpSettingsMutatorPurityError('return values')
     // It may hold keys that people have written into it.
-    writeJsonAtomic(path, settings, 2, { mode: 0o600 })
+    writeFileAtomic(path, `${JSON.stringify(settings, null, 2)}\n`, { mode: 0o600 })
     return result
   })
 }
