@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { pathRules } from './areas/permission.ts'
+import { deniedCommands, pathRules } from './areas/permission.ts'
 import { primaryAgent } from './areas/provider.ts'
 import { safeMode, uiZoom } from './areas/system.ts'
 import { folderProperties, sidebarSections } from './areas/workspace.ts'
@@ -12,6 +12,7 @@ test.each<[Setting, unknown, unknown]>([
   [uiZoom, 1.005001, 1.01],
   [primaryAgent, { mode: 'last_used' }, { mode: 'most_used' }],
   [pathRules, ['a', 1, null, 'b'], ['a', 'b']],
+  [deniedCommands, 'git push', ['git push']],
   [folderProperties, { '/a': { name: 'A', color: 1 }, '/b': null }, { '/a': { name: 'A' }, '/b': {} }],
   [
     sidebarSections,

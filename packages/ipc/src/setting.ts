@@ -52,7 +52,10 @@ export function setting(
   return { changedBy: 'person', default: undefined, ...declaration, key }
 }
 
-/** A list of texts. Anything else in it is skipped, because the file can be edited by hand. */
+/**
+ * A list of texts. Anything else in it is skipped, because the file can be edited by hand. For the same reason a single text
+ * is a list, too: a rule that forbids something would be lost with its brackets.
+ */
 export const textList = z
-  .array(z.unknown())
+  .preprocess((value) => (typeof value === 'string' ? [value] : value), z.array(z.unknown()))
   .transform((items) => items.filter((item): item is string => typeof item === 'string'))
