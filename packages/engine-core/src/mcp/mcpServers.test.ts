@@ -143,19 +143,20 @@ test('what is known of a server can be listed, and its tools can be asked for an
   expect(read()).toMatchObject({ status: 'error', lastError: expect.stringContaining('no-such-program') })
 })
 
+async function listTools(metadata?: Record<string, unknown>) {
+  const { manager: provider, call } = openManager('', metadata)
+  const tools = await createMcpTools({ provider, serverName: 'files', artifactStore })
+  return { names: tools.map(({ name }) => name), call }
+}
+
 test('agents get all pages of tools, without those that they cannot or may not call', async () => {
-  const list = async (metadata?: Record<string, unknown>) => {
-    const { manager: provider, call } = openManager('', metadata)
-    const tools = await createMcpTools({ provider, serverName: 'files', artifactStore })
-    return { names: tools.map(({ name }) => name), call }
-  }
-  const { names } = await list()
+  const { names } = await listTools()
   expect(names).toHaveLength(8)
   expect(names).toContain('files__ping')
-  const limited = await list({ allowedTools: ['echo'] })
+  const limited = await listTools({ allowedTools: ['echo'] })
   expect(limited.names).toEqual(['files__echo'])
   await expect(limited.call('ping')).rejects.toThrow('MCP tool "ping" is not allowed for server "files".')
-  await expect(list({ allowedTools: 'echo' })).rejects.toThrow('has malformed metadata.allowedTools')
+  await expect(listTools({ allowedTools: 'echo' })).rejects.toThrow('has malformed metadata.allowedTools')
 })
 
 test('what a server says of its tools and resources leaves room for the conversation', async () => {
