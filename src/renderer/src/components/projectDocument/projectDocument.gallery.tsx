@@ -77,7 +77,9 @@ export default {
   answers: {
     'project:get'({ projectId }) {
       const project = [shop, conflict].find(({ id }) => id === projectId)
-      return project ? { ok: true, project, lastSyncedAt: '' } : { ok: false, error: 'offline' }
+      if (!project) return { ok: false, error: 'offline' }
+      const isCopy = project === conflict && { cached: true as const }
+      return { ok: true, project, lastSyncedAt: '2026-10-01T10:00:00.000Z', ...isCopy }
     },
     'project:contributions': ({ projectId }) => ({
       ok: true,
