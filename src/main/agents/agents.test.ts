@@ -222,6 +222,30 @@ test('agents that have spent the limit of their chat ask no further, and the cha
   expect(JSON.stringify(events)).toContain('has reached its spend limit of $2')
 })
 
+test('while a chat changes its model, its agents run on the one that they name', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, project, asked } = world
+  await invoke('provider:refreshModels', { id: MODEL.providerId })
+  const modelId = 'pretend-small'
+  server.play({
+    go: [until('chosen'), [spawn('a'), spawn('b', { model: modelId })], 'Done.'],
+    '*': ['Here.'],
+  })
+  const sessionId = await create()
+  await invoke('session:send', { sessionId, text: 'go' })
+  await expect.poll(asked).toHaveLength(1)
+  await invoke('session:setModel', { sessionId, ...MODEL, modelId })
+  writeFileSync(join(project, 'chosen'), '')
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
+  const tasks = await invoke('task:list', { sessionId })
+  expect(tasks.map((task) => task.modelId)).toEqual([MODEL.modelId, modelId])
+  expect(
+    asked()
+      .map(({ body }) => body.model)
+      .toSorted(),
+  ).toEqual([...Array(4).fill(MODEL.modelId), modelId])
+})
+
 test('where the first model of a profile refuses, the second goes on without doing anything twice', async () => {
   const world = await openAgentWorld()
   const { create, invoke, server, project, asked } = world

@@ -315,7 +315,9 @@ export class SubAgents {
   }
 
   #findModel(root: string, caller: AgentTask | undefined): { providerId: string; modelId: string } {
-    const { providerId = '', modelId = '' } = caller ?? this.#needs.sessions.store.requireRecord(root)
+    const { store, turns } = this.#needs.sessions
+    // Somebody may have chosen another model, which the chat's agent gets with its next turn.
+    const { providerId = '', modelId = '' } = caller ?? turns.get(root) ?? store.requireRecord(root)
     return { providerId, modelId }
   }
 }
