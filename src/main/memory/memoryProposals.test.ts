@@ -47,9 +47,10 @@ test('what an agent proposes is kept once the person says yes, in their words', 
   const [ofTeam, ofProject] = proposals.list('s')
   expect(ofProject).toMatchObject({ scope: 'individual', description: tabs.description, text: tabs.text })
   expect(ofTeam).toMatchObject({ scope: 'team', subject: 'Ana', text: cents.text })
-  expect(base.events).toHaveLength(1)
+  expect(proposals.listNotices('s')).toMatchObject([{ message: '{"proposedMemories":2}' }])
+  expect(proposals.listNotices('another')).toEqual([])
 
-  await proposals.accept('s', ofProject!.id, { description: 'We use tabs', text: 'Ana and Ben want them.' })
+  await proposals.accept('another', ofProject!.id, { description: 'We use tabs', text: 'Ana and Ben want them.' })
   expect(readMemory('tabs.md')).toBe(
     '---\nname: tabs\ndescription: We use tabs\nmetadata:\n  type: feedback\n---\n\nAna and Ben want them.\n',
   )
@@ -58,6 +59,9 @@ test('what an agent proposes is kept once the person says yes, in their words', 
   expect(readTeam('personas/ana.md')).toContain('### 2027-01-05 · decision · Ana\n\nPrices are kept in cents.')
   expect(readTeam('temas/prices.md')).toContain('[Ana](../personas/ana.md)')
   expect(proposals.list('s')).toEqual([])
+  // Each change reaches the conversation in which they were made, wherever the person has answered.
+  const told = base.events.flatMap((event) => (event.kind === 'log' ? [[event.sessionId, event.payload.message]] : []))
+  expect(told).toEqual([2, 1, 0].map((count) => ['s', `{"proposedMemories":${count}}`]))
   await expect(proposals.accept('s', ofTeam!.id, { text: 'Again' })).rejects.toThrow('ya no está pendiente')
 })
 

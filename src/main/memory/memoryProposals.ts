@@ -1,4 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared'
+import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { MemoryProposalSummary } from '@loomdesk/ipc/areas/memory'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
@@ -31,6 +32,8 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'dataDir' | 'log' | 'now
   folders: MemoryFolders
   getSession: (sessionId: string) => RememberingSession
 }
+
+type Origin = Pick<MemoryProposal, 'projectId' | 'sessionId'>
 
 interface Answer {
   description?: string | undefined
@@ -72,26 +75,57 @@ export class MemoryProposals {
         log.info({ sessionId, reason: formatError(error) }, 'A memory was not proposed')
       }
     }
-    if (count > 0) this.#announce(sessionId)
+    if (count > 0) this.#announce({ sessionId, projectId: draft.projectId })
+  }
+
+  /** For the conversation in which they were made. How many there are is all that leaves this machine. */
+  listNotices(sessionId: string): SessionNotice[] {
+    const { count, notice } = this.#countWaiting({ sessionId, projectId: this.#findProject(sessionId) })
+    return count > 0 ? [notice] : []
   }
 
   list(sessionId: string): MemoryProposalSummary[] {
-    return this.#store.listPending(toProjectKey(this.#needs.getSession(sessionId))).map(summarize)
+    return this.#store.listPending(this.#findProject(sessionId)).map(summarize)
   }
 
   async accept(sessionId: string, id: string, { confirmSensitive, ...answer }: Answer): Promise<void> {
     const revise = (proposal: MemoryProposal) => applyAnswer(proposal, answer)
+    const origin = this.#findOrigin(sessionId, id)
     await this.#store.accept(id, this.#locate(this.#needs.getSession(sessionId)), { revise, confirmSensitive })
-    this.#announce(sessionId)
+    this.#announce(origin)
   }
 
   async reject(sessionId: string, id: string): Promise<void> {
+    const origin = this.#findOrigin(sessionId, id)
     await this.#store.reject(id)
-    this.#announce(sessionId)
+    this.#announce(origin)
   }
 
-  #announce(sessionId: string): void {
-    this.#needs.broadcast({ kind: 'memory-proposals-changed', sessionId, payload: {} })
+  /** A person may answer in another session of the project. */
+  #findOrigin(sessionId: string, id: string): Origin {
+    const projectId = this.#findProject(sessionId)
+    return this.#store.listPending(projectId).find((proposal) => proposal.id === id) ?? { sessionId, projectId }
+  }
+
+  #findProject(sessionId: string): string {
+    return toProjectKey(this.#needs.getSession(sessionId))
+  }
+
+  #announce(origin: Origin): void {
+    const { broadcast } = this.#needs
+    const { sessionId } = origin
+    broadcast({ kind: 'memory-proposals-changed', sessionId, payload: {} })
+    broadcast({ kind: 'log', sessionId, payload: { source: 'memory', ...this.#countWaiting(origin).notice } })
+  }
+
+  #countWaiting({ sessionId, projectId }: Origin): { count: number; notice: SessionNotice } {
+    const waiting = this.#store.listPending(projectId).filter((proposal) => proposal.sessionId === sessionId)
+    const count = waiting.length
+    const at = waiting[0]?.createdAt ?? this.#needs.now()
+    return {
+      count,
+      notice: { eventId: `memory:${sessionId}`, at, message: JSON.stringify({ proposedMemories: count }) },
+    }
   }
 
   #toPayload(memory: z.infer<typeof ProposedMemory>): MemoryPayload {

@@ -76,6 +76,7 @@ export function openMemory({ sessions: { changes, engines, store }, ...base }: N
         extensions: [...extensions, continuity, ...(memory ? [memory] : [])],
       }
     },
+    listNotices: (sessionId) => proposals.listNotices(sessionId),
     onConversationCut: (sessionId, messages) => continuityStore.cut(sessionId, messages),
     onEngineReleased(sessionId) {
       sessions.forget(sessionId)

@@ -44,11 +44,9 @@ export async function readSnapshot(needs: Needs, sessionId: string): Promise<Ses
     ...(damagedPaths.length > 0 && { damagedPaths }),
     messages,
     turns: readIfPossible(needs, sessionId, () => needs.turnLog.read(sessionId)),
-    notices: readIfPossible(needs, sessionId, () =>
-      needs.modules
-        .flatMap((module) => module.listNotices?.(sessionId) ?? [])
-        .toSorted((one, other) => one.at - other.at),
-    ),
+    notices: needs.modules
+      .flatMap((module) => readIfPossible(needs, sessionId, () => [...(module.listNotices?.(sessionId) ?? [])]))
+      .toSorted((one, other) => one.at - other.at),
     compactions: readIfPossible(needs, sessionId, () => needs.compactionStore.list(sessionId)),
     active: {
       state,

@@ -29,6 +29,7 @@ const notices = {
   match: { ...monitor, status: 'triggered', match: 'state: success' },
   over: { ...monitor, status: 'stopped', error: 'The background job has ended without a match.' },
   push: { unpublishedBranch: 'plan/checkout-abcd1234', remote: 'origin', error: 'No route' },
+  proposals: { proposedMemories: 2 },
   text: 'The log says: ready',
 }
 

@@ -2,12 +2,19 @@ import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { onEvent } from '../../ipc/index.ts'
 import { pushToast } from '../../store/index.ts'
+import { ProposalsRow } from './ProposalsRow.tsx'
 
 contribute('memory', {
   slashCommands: {
     recordar: { description: 'composer.commands.remember' },
     olvidar: { description: 'composer.commands.forget' },
     memoria: { description: 'composer.commands.memory' },
+  },
+  news: {
+    'memory-proposals': {
+      recognizes: ({ proposedMemories }) => typeof proposedMemories === 'number',
+      Row: ProposalsRow,
+    },
   },
   settings: [
     {

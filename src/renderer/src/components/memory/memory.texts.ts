@@ -26,6 +26,9 @@ const en = {
     },
 
     proposed: 'Agents would like to remember',
+    wouldRemember_one: 'The agent would like to remember something.',
+    wouldRemember_other: 'The agent would like to remember {{count}} things.',
+    look: 'Have a look',
     proposedHint: 'Nothing of it is kept until you say yes.',
     proposalText: 'What to remember',
     omitted: 'Something that looked like a secret. Only you can say what it was.',
@@ -116,6 +119,9 @@ const es: typeof en = {
     },
 
     proposed: 'Los agentes querrían recordar',
+    wouldRemember_one: 'El agente quiere recordar algo.',
+    wouldRemember_other: 'El agente quiere recordar {{count}} cosas.',
+    look: 'Ver',
     proposedHint: 'Nada de esto se guarda hasta que digas que sí.',
     proposalText: 'Qué recordar',
     omitted: 'Algo que parecía un secreto. Solo tú puedes decir qué era.',
