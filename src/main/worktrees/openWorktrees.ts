@@ -56,6 +56,7 @@ export function openWorktrees(needs: Needs) {
   })
   const purge = new ProjectPurge({
     ...needs,
+    folders,
     manager,
     listSessions: () => sessions.store.records(),
     isBusy: (folder) =>

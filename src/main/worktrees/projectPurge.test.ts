@@ -31,8 +31,9 @@ beforeEach(() => {
   now = Date.parse('2027-01-01')
   sessions = []
   base = openTestBase()
-  manager = new WorktreeManager({ ...base, folders: new WorktreeFolders({ ...base, folders: new FolderStore(base) }) })
-  purge = new ProjectPurge({ ...base, manager, now: () => now, listSessions: () => sessions })
+  const folders = new WorktreeFolders({ ...base, folders: new FolderStore(base) })
+  manager = new WorktreeManager({ ...base, folders })
+  purge = new ProjectPurge({ ...base, folders, manager, now: () => now, listSessions: () => sessions })
   projectId = join(base.root, 'shop')
   repository = createRepository(projectId)
 })
@@ -70,6 +71,26 @@ test('Copies that no session needs are put aside with their work, and are whole 
   expect(await purge.restore(operationId)).toMatchObject({ restored: true })
   expect(gitIn(old, 'status', '--short', '--branch').split('\n')).toEqual(['## loom/old', '?? folder/', '?? new.txt'])
   await manager.removeWorktree(old, { force: true, projectPath: projectId })
+})
+
+test('Copies of a project that was moved or deleted can go as well, but not while only its drive is missing', async () => {
+  const copy = await create('loom/old')
+  repository.write({ 'new.txt': '' }, copy)
+  renameSync(projectId, `${projectId}-moved`)
+  const other = join(base.root, 'other/shop')
+  createRepository(other)
+  await manager.createWorktree({ projectPath: other, newBranch: 'loom/other' })
+  const { items } = await purge.preview(projectId)
+  expect(items).toMatchObject([{ label: 'loom-old', path: copy, isLeft: true }])
+  const { operationId } = await putAside('loom-old')
+  expect(existsSync(copy)).toBe(false)
+  await purge.restore(operationId)
+  expect(existsSync(join(copy, 'new.txt'))).toBe(true)
+  await putAside('loom-old')
+  now += 31 * 24 * 60 * 60 * 1000
+  await purge.removeExpired()
+  expect((await purge.preview(projectId)).recoveries).toEqual([])
+  await expect(purge.preview(join(base.root, 'drive/shop'))).rejects.toThrow()
 })
 
 test('All of an operation comes back, or nothing', async () => {

@@ -9,10 +9,13 @@ import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionRecord } from '../sessions/index.ts'
 import { findWork } from './findWork.ts'
+import { isProjectGone, listLeftCopies } from './leftCopies.ts'
 import { exists, finishMove, moveFolder, removeLeftovers } from './moveFolder.ts'
+import type { WorktreeFolders } from './worktreeFolders.ts'
 import type { WorktreeManager } from './worktreeManager.ts'
 
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
+  folders: WorktreeFolders
   manager: WorktreeManager
   listSessions(): readonly Pick<SessionRecord, 'archived' | 'workspaceRoot' | 'worktreePath'>[]
   /** Whether an agent or something in the background is at work there. */
@@ -51,22 +54,41 @@ export class ProjectPurge {
   }
 
   async preview(projectId: string): Promise<PurgePreview> {
-    const worktrees = await this.#needs.manager.listWorktrees(projectId)
-    const unused = worktrees.filter(
-      ({ path, isCurrent, isLocked }) =>
-        !isCurrent && !isLocked && existsSync(path) && this.#isManaged(path, projectId) && !this.#isUsed(path),
-    )
-    const items = await Promise.all(
-      unused.map(async ({ path, branch }): Promise<PurgeCandidate> => {
-        const [bytes, work] = await Promise.all([measure(path), findWork(path, branch)])
-        return { id: candidateId('worktree', path), label: branch || basename(path), path, bytes, ...work }
-      }),
-    )
+    const items = isProjectGone(projectId) ? await this.#listLeft(projectId) : await this.#listUnused(projectId)
     const recoveries = this.#listManifests().filter((one) => one.projectId === projectId && !isRestored(one))
     items.sort((a, b) => b.bytes - a.bytes)
     const preview = { previewId: this.#newId(), projectId, items, recoveries: recoveries.map(toRecovery) }
     this.#previews.set(preview.previewId, preview)
     return preview
+  }
+
+  #listLeft(projectId: string): Promise<PurgeCandidate[]> {
+    const unused = listLeftCopies(projectId, this.#needs.folders).filter((path) => !this.#isUsed(path))
+    return Promise.all(
+      unused.map(async (path) => ({
+        id: candidateId('worktree', path),
+        label: basename(path),
+        path,
+        bytes: await measure(path),
+        changes: 0,
+        commits: 0,
+        isLeft: true,
+      })),
+    )
+  }
+
+  async #listUnused(projectId: string): Promise<PurgeCandidate[]> {
+    const worktrees = await this.#needs.manager.listWorktrees(projectId)
+    const unused = worktrees.filter(
+      ({ path, isCurrent, isLocked }) =>
+        !isCurrent && !isLocked && existsSync(path) && this.#isManaged(path, projectId) && !this.#isUsed(path),
+    )
+    return Promise.all(
+      unused.map(async ({ path, branch }): Promise<PurgeCandidate> => {
+        const [bytes, work] = await Promise.all([measure(path), findWork(path, branch)])
+        return { id: candidateId('worktree', path), label: branch || basename(path), path, bytes, ...work }
+      }),
+    )
   }
 
   async apply(request: ChannelRequest<'project:purgeApply'>): Promise<PurgeRecovery> {
@@ -103,7 +125,7 @@ export class ProjectPurge {
     try {
       await this.#moveAll(manifest.items, async ({ source, destination }) => {
         // Git would forget a worktree that is not in its place.
-        await this.#needs.manager.lock(projectId, source, `LoomDesk ${operationId}`)
+        if (!isProjectGone(projectId)) await this.#needs.manager.lock(projectId, source, `LoomDesk ${operationId}`)
         await moveFolder(source, destination, this.#needs.log)
       })
     } catch (error) {
@@ -158,7 +180,7 @@ export class ProjectPurge {
       try {
         const lost = isRestored(manifest) ? [] : items.filter(({ source }) => !exists(source))
         await rm(this.#locate(operationId), { recursive: true, force: true })
-        for (const { source, label } of lost) {
+        for (const { source, label } of isProjectGone(projectId) ? [] : lost) {
           await manager.unlock(projectId, source)
           await manager.removeWorktree(source, { force: true, projectPath: projectId })
           await manager.deleteOwnBranch(projectId, label)
@@ -172,6 +194,7 @@ export class ProjectPurge {
 
   /** Those that are still away stay locked. */
   async #unlock({ projectId, items }: Manifest): Promise<void> {
+    if (isProjectGone(projectId)) return
     for (const { source } of items) if (exists(source)) await this.#needs.manager.unlock(projectId, source)
   }
 

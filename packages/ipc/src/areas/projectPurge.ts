@@ -9,6 +9,8 @@ export interface PurgeCandidate extends UnmergedWork {
   label: string
   path: string
   bytes: number
+  /** Its project was moved or deleted, so that nobody can tell what it holds. */
+  isLeft?: boolean
 }
 
 /** What was put aside together, and can be restored until it expires. */

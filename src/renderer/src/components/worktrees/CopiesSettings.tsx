@@ -136,7 +136,8 @@ interface CandidateProps {
 }
 
 function Candidate({ item, isSelected, onChange }: CandidateProps) {
-  const work = describeWork(item)
+  const { t } = useTranslation()
+  const work = item.isLeft ? [t('purge.left')] : describeWork(item)
   return (
     <Checkbox checked={isSelected} onCheckedChange={onChange}>
       <span className="min-w-0 py-1" title={item.path}>

@@ -1,0 +1,29 @@
+import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { resolveRealPath } from '@loomdesk/engine-core'
+import { isPathInside } from '@loomdesk/engine-shared'
+import type { WorktreeFolders } from './worktreeFolders.ts'
+
+/** Whether a project was moved or deleted. One on a drive that is missing was not. */
+export function isProjectGone(projectPath: string): boolean {
+  const parent = dirname(projectPath)
+  // Without its drive, the place of that is an empty folder.
+  return !existsSync(projectPath) && existsSync(parent) && readdirSync(parent).length > 0
+}
+
+/** Finds the copies of a project that is gone by what they say themselves, since git can tell nothing about them. */
+export function listLeftCopies(projectPath: string, folders: WorktreeFolders): string[] {
+  const project = resolveRealPath(projectPath)
+  return folders
+    .managedWorktreeRoots(projectPath)
+    .flatMap((root) => [root, join(root, basename(projectPath))])
+    .flatMap((folder) => (existsSync(folder) ? readdirSync(folder).map((name) => join(folder, name)) : []))
+    .filter((path) => isPathInside(project, readRepository(path) ?? '/'))
+}
+
+/** Where a worktree keeps its part of the repository. */
+function readRepository(path: string): string | undefined {
+  const file = join(path, '.git')
+  if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return undefined
+  return /^gitdir: (.+)$/m.exec(readFileSync(file, 'utf8'))?.[1]
+}
