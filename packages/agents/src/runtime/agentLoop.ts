@@ -37,6 +37,9 @@ const MAX_REMINDERS_IN_A_ROW = 5
 /** What is still cut off after so many times may well be a model that repeats itself. */
 const MAX_CONTINUATIONS_IN_A_ROW = 3
 
+/** A shorter thought is told as no time at all. */
+const TELLING_THOUGHT_MS = 500
+
 const CONTINUE_CUT_ANSWER =
   '[SYSTEM] Your answer reached its output limit and was cut off. Go on exactly where it ended, and repeat nothing. If it ended inside a code block, open that block again.'
 
@@ -322,6 +325,7 @@ export class AgentLoop {
       if (content.length > 0) {
         scope.state.update({ pendingToolCalls: toolCalls.map((call) => call.toolCall) })
         const { messageModelInfo: modelInfo } = scope.agent.config
+        const { thoughtMs = 0 } = answer
         const message: AgentMessage = {
           id: createMessageId(),
           role: 'assistant',
@@ -329,6 +333,7 @@ export class AgentLoop {
           createdAt: Date.now(),
           modelInfo,
           metrics: answer.usage,
+          ...(thoughtMs >= TELLING_THOUGHT_MS && { metadata: { thoughtMs } }),
         }
         await this.keepAnswer(message, finish.reason)
       }

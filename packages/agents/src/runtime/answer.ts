@@ -40,6 +40,9 @@ export class Answer {
   text = ''
   reasoning = ''
   usage: UsageReport | undefined
+  /** From the first thought to the next other piece. */
+  thoughtMs: number | undefined
+  #thoughtSince: number | undefined
   readonly #parts: (TextPart | ReasoningPart | ToolCallInProgress)[] = []
   readonly #toolCalls = new Map<string, ToolCallInProgress>()
   #length = 0
@@ -54,6 +57,7 @@ export class Answer {
 
   addText(text: string): void {
     this.#makeRoom(text)
+    this.#endThought()
     this.text += text
     const last = this.#parts.at(-1)
     if (last?.type === 'text') last.text += text
@@ -62,6 +66,7 @@ export class Answer {
 
   addReasoning({ text, metadata }: ReasoningDeltaEvent): void {
     this.#makeRoom(text)
+    this.#thoughtSince ??= Date.now()
     this.reasoning += text
     const signature = metadata?.signature ?? metadata?.thoughtSignature
     const last = this.#parts.at(-1)
@@ -77,6 +82,7 @@ export class Answer {
 
   addToolCallPiece({ toolCallId, toolName, inputText = '', input, metadata }: ToolCallDeltaEvent): void {
     this.#makeRoom(input === undefined ? inputText : safeJsonStringify(input))
+    this.#endThought()
     let call = this.#toolCalls.get(toolCallId)
     if (!call) {
       call = { type: 'tool-call', toolCallId, inputText: '' }
@@ -121,6 +127,10 @@ export class Answer {
     }
     if (content.some((part) => part.type !== 'reasoning')) return { content, toolCalls }
     return { content: isCutShort ? [] : [...content, { type: 'text', text: EMPTY_CONTENT_TEXT }], toolCalls }
+  }
+
+  #endThought(): void {
+    if (this.#thoughtSince !== undefined) this.thoughtMs ??= Date.now() - this.#thoughtSince
   }
 
   #makeRoom(piece: string): void {

@@ -91,6 +91,8 @@ export interface MessageMetadata {
   interrupted?: boolean
   /** An answer that ended because it reached its output limit. */
   cutOff?: boolean
+  /** How long the model thought before the rest of its answer, in milliseconds. */
+  thoughtMs?: number
   /** The identifier that the user interface chose for a message of the user. */
   clientMessageId?: string
   /** What the person typed, where a command has put something else to the agent. */

@@ -20,12 +20,15 @@ const result = (id: string, content: string | unknown[], isError = false): Conte
 test('a turn reads as prompt, thoughts, work and answer', () => {
   const { rows, sourceIndex } = projectMessagesIndexed([
     user('hello'),
-    assistant(
-      { type: 'thinking', thinking: 'I should list files\nthen decide' },
-      { type: 'thinking', thinking: 'Yes.' },
-      text('Listing now.'),
-      call('t1', 'bash', { command: 'ls -la' }),
-    ),
+    {
+      ...assistant(
+        { type: 'thinking', thinking: 'I should list files\nthen decide' },
+        { type: 'thinking', thinking: 'Yes.' },
+        text('Listing now.'),
+        call('t1', 'bash', { command: 'ls -la' }),
+      ),
+      metadata: { thoughtMs: 3000 },
+    },
     user([result('t1', 'file.txt')]),
     { id: 'system', role: 'system' as 'user', content: 'kept from people' },
     assistant(text('hi there')),
@@ -37,6 +40,7 @@ test('a turn reads as prompt, thoughts, work and answer', () => {
       id: 'm1-0',
       summary: 'I should list files',
       text: 'I should list files\nthen decide\n\nYes.',
+      duration: '3s',
     },
     { kind: 'assistant', id: 'm1-1', markdown: 'Listing now.' },
     {

@@ -1,4 +1,5 @@
 import { type ContentBlock, type ProviderMessage, withAttachmentNames } from '@loomdesk/engine-shared/browser'
+import { formatDuration } from '../../i18n/format.ts'
 import { readSentPrompt } from '../sessions/sentPrompt.ts'
 import type { ChatEvent, UserEvent } from './chatEvent.ts'
 import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
@@ -68,6 +69,9 @@ function project(messages: readonly ProviderMessage[], { toolResults }: Transcri
     const id = message.id ?? `m${index}`
     const own = message.role === 'assistant' ? projectAnswer(id, blocksOf(message), findResult) : []
     const end = own.at(-1)
+    const thought = own.find((row) => row.kind === 'reasoning')
+    const { thoughtMs } = message.metadata ?? {}
+    if (thought && thoughtMs) thought.duration = formatDuration(thoughtMs)
     if (message.metadata?.cutOff && end?.kind === 'assistant') end.cutOff = true
     if (message.role === 'user') own.push(...projectPrompt(id, message))
     for (const row of own) {
