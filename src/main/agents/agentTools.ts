@@ -67,7 +67,13 @@ interface Needs extends Pick<ServiceBase, 'now'> {
 /** With these, an agent hands parts of its work to others, and looks after them. */
 export function createAgentTools(needs: Needs): SessionToolFamily[] {
   return [
-    { identity: 'agents', category: 'collaboration', isAlwaysLoaded: true, tools: [createSpawnTool(needs)] },
+    {
+      identity: 'agents',
+      category: 'collaboration',
+      permissions: ['agents.spawn'],
+      isAlwaysLoaded: true,
+      tools: [createSpawnTool(needs)],
+    },
     // An agent hears by itself how those end that it has started.
     { identity: 'agent_controls', category: 'collaboration', tools: createAgentControls(needs) },
   ]

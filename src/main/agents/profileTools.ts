@@ -28,6 +28,7 @@ export function createProfileTools({ subAgents, listAgents }: Needs, sessionId: 
     identity: 'configured-agents',
     isLoose: true,
     category: 'collaboration',
+    permissions: ['agents.spawn'],
     listTools: async () => listAgents(sessionId).map(createProfileTool),
   }
 }

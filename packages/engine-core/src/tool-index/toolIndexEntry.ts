@@ -7,6 +7,8 @@ export interface SessionToolFamily {
   identity: string
   category: ToolIndexDescriptor['category']
   tools: readonly AgentTool[]
+  /** What they need, where their declarations cannot say it. */
+  permissions?: readonly ToolPermission[]
   /** The agent has them from its first request on. Others wait until it looks for them, which keeps its requests small. */
   isAlwaysLoaded?: boolean
 }
@@ -34,10 +36,9 @@ export function describeBuiltinFamily(family: BuiltinFamily): ToolIndexEntry {
 /** Follows from the tool alone, so that nobody describes it twice. */
 export function describeTool(
   tool: AgentTool,
-  { identity, category }: Pick<SessionToolFamily, 'category' | 'identity'>,
+  { identity, category, permissions = listPermissions(tool) }: Omit<SessionToolFamily, 'tools'>,
 ): ToolIndexEntry {
   const { name, description } = tool
-  const permissions = listPermissions(tool)
   return {
     id: identity,
     name,
