@@ -111,6 +111,7 @@ export type { SandboxMode } from './sandbox/index.ts'
 export { createGlobExecutor, createReadFilter, createSearchExecutor, withinTime } from './search/index.ts'
 export { CoreSessionService, isCompactionSummary, isContextMessage, isRequestToAgent } from './sessions/index.ts'
 export {
+  COMMAND_OUTPUT_LIMIT,
   createRollingCollector,
   createShellExecutor,
   endProcessTree,
@@ -119,7 +120,6 @@ export {
   prepareCommand,
   resolvePowerShellRuntime,
   runProcess,
-  shortenOutput,
   shellIsUnverifiable,
 } from './shell/index.ts'
 export type { LateToolFamily, SessionToolFamily } from './tool-index/index.ts'

@@ -23,6 +23,8 @@ export interface AgentJob {
   task: string
   /** The best first. The others take over where it fails. */
   models: readonly WantedModel[]
+  /** Whether a profile names them. One that keeps failing is then left out for the rest of the parent's run. */
+  hasProfileModels: boolean
   parentFolder: string
   /** The folders of which the agent has a copy. */
   originals: readonly string[]
@@ -39,12 +41,12 @@ export interface AgentJob {
  * step is done twice.
  */
 export async function runAgent({ engine, providers, failures }: Needs, job: AgentJob): Promise<TurnEnd> {
-  const { sessionId, parent, parentModel, runId, models, signal } = job
+  const { sessionId, parent, parentModel, runId, models, hasProfileModels, signal } = job
   const problems: string[] = []
   let prompt = job.task
   let failed: { model: WantedModel; end: TurnEnd } | undefined
   for (const model of models) {
-    if (models.length > 1 && failures.isRetired(runId, model)) {
+    if (hasProfileModels && failures.isRetired(runId, model)) {
       problems.push(`${nameModel(model)}: skipped, it already failed ${PROFILE_MODEL_FAILURE_LIMIT} times this turn`)
       continue
     }
@@ -52,7 +54,7 @@ export async function runAgent({ engine, providers, failures }: Needs, job: Agen
     try {
       chosen = resolveAgentModel(providers, parentModel, model)
     } catch (error) {
-      if (models.length === 1) throw error
+      if (!hasProfileModels) throw error
       failures.record(runId, model)
       problems.push(`${nameModel(model)}: ${formatError(error)}`)
       continue
@@ -60,7 +62,7 @@ export async function runAgent({ engine, providers, failures }: Needs, job: Agen
     job.onModel(chosen)
     if (failed) prompt = writeRelayNotice(failed.model, model, failed.end.text)
     const end = await runOn(chosen)
-    if (end.finishReason !== 'error' || models.length === 1 || !job.isWorthAnotherModel()) return end
+    if (end.finishReason !== 'error' || !hasProfileModels || !job.isWorthAnotherModel()) return end
     failures.record(runId, model)
     problems.push(`${nameModel(model)}: ${end.text}`)
     failed = { model, end }

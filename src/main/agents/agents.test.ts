@@ -31,8 +31,8 @@ async function ask({ invoke }: World, sessionId: string, text: string): Promise<
 
 test('three agents work side by side, and what each has done can be read, also after a restart', async () => {
   const world = await openAgentWorld()
-  const { create, invoke, server, restart, readTexts } = world
-  const long = `Third.${' And more.'.repeat(2000)}`
+  const { create, invoke, server, restart, readTexts, asked } = world
+  const long = `Third.${' And more.'.repeat(4000)}`
   server.play({
     go: [[spawn('One.', { description: 'The first' }), spawn('Two.'), spawn('Three.')], 'All are here.'],
     'One.': [meet('one', 'two', 'three'), 'First.'],
@@ -42,6 +42,7 @@ test('three agents work side by side, and what each has done can be read, also a
   const sessionId = await create()
   await ask(world, sessionId, 'go')
   expect(await readTexts(sessionId)).toEqual(['go', 'All are here.'])
+  expect(JSON.stringify(asked().at(-1)?.body)).toContain('Read it with agent_output')
 
   await restart()
   const tasks = await invoke('task:list', { sessionId })
@@ -270,6 +271,23 @@ test('where the first model of a profile refuses, the second goes on without doi
   expect(JSON.stringify(body)).toContain('No credit is left.')
   expect(JSON.stringify(body)).toContain('You write.')
   expect(body?.tools).toHaveLength(2)
+})
+
+test('the only model of a profile is not asked again after it has failed twice in a turn', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, asked } = world
+  const profile = { name: 'Scribe', description: 'Writes.', scope: 'global', systemPrompt: 'You write.' } as const
+  await invoke('profile:save', { profile: { ...profile, models: [{ ...MODEL, modelId: 'small' }] } })
+  const call = { call: 'subagent_scribe', input: { task: 'write' } }
+  server.play({
+    go: [{ call: 'tool_search', input: { name: 'subagent_scribe', load: true } }, call, call, call, 'Done.'],
+    write: [{ fail: 400, message: 'No credit is left.' }],
+  })
+  const sessionId = await create()
+  await ask(world, sessionId, 'go')
+  expect(JSON.stringify(asked()[1]?.body)).toContain('agents.spawn')
+  expect(asked().filter(({ body }) => body.model === 'small')).toHaveLength(2)
+  expect(JSON.stringify(asked().at(-1)?.body)).toContain('skipped, it already failed 2 times this turn')
 })
 
 test('an agent that reaches its limit of steps says so, and what it has found is not lost', async () => {

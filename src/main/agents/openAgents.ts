@@ -1,4 +1,3 @@
-import type { ToolArtifactStore } from '@loomdesk/engine-core'
 import { taskChannels } from '@loomdesk/ipc/areas/task'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
@@ -21,7 +20,6 @@ interface Needs extends ServiceBase, Pick<AgentWorkplacesNeeds, 'agentCopies'> {
   sessions: SessionManager
   approvals: ApprovalGate
   providers: ProviderStore
-  artifactStore: ToolArtifactStore
   jobs: Pick<ReturnType<typeof openJobs>, 'notices'>
   /** Those that a session can call, as their files stand now. */
   listAgents(sessionId: string): readonly ConfiguredAgent[]

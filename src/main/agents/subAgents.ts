@@ -1,4 +1,4 @@
-import { type ApplicationPrompt, type SessionConfig, shortenOutput, type TurnEnd } from '@loomdesk/engine-core'
+import { type ApplicationPrompt, COMMAND_OUTPUT_LIMIT, type SessionConfig, type TurnEnd } from '@loomdesk/engine-core'
 import {
   type AgentToolContext,
   type CoreSessionEvent,
@@ -8,6 +8,7 @@ import {
   parseSubSessionId,
   raceWithAbort,
   SessionNotFoundError,
+  truncateMiddleByChars,
 } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { TaskStatus, TaskSummary } from '@loomdesk/ipc/areas/task'
@@ -65,7 +66,6 @@ type WorkContext = AgentToolContext & { signal: AbortSignal }
 interface Needs extends AgentWorkplacesNeeds, Pick<ServiceBase, 'log' | 'now'> {
   sessions: SessionManager
   providers: ProviderStore
-  artifactStore: Parameters<typeof shortenOutput>[2]
   tasks: AgentTasks
   places: AgentPlaces
   /** Tells the agent of a chat how one has ended for which it did not wait. */
@@ -174,7 +174,7 @@ export class SubAgents {
   }
 
   async #work(taskId: string, order: AgentOrder, context: WorkContext): Promise<AgentAnswer> {
-    const { sessions, places, tasks, artifactStore, now } = this.#needs
+    const { sessions, places, tasks, now } = this.#needs
     const { engine } = sessions.engine
     const { signal } = context
     const root = findRootSession(context.sessionId)
@@ -210,7 +210,7 @@ export class SubAgents {
     const copy = tasks.find(taskId)?.copy
     this.#works.delete(taskId)
     if (order.background) this.#tell(taskId)
-    const short = await shortenOutput(text, context, artifactStore, { label: 'agent reply' })
+    const short = truncateMiddleByChars(text, COMMAND_OUTPUT_LIMIT, () => writeCutNotice(text.length))
     const answer = hasFailed ? { error: short } : { text: short, ...(limit && { error: limit }) }
     return { taskId, finishReason, ...answer, ...(copy && { copy }) }
   }
@@ -234,6 +234,7 @@ export class SubAgents {
           name: order.agentName ?? makeTitle(order),
           task: order.task,
           models: order.models,
+          hasProfileModels: order.agentName !== undefined && order.models.some(({ modelId }) => modelId !== undefined),
           ...place,
           config: {
             ...order.config,
@@ -325,6 +326,13 @@ export class SubAgents {
 function makeTitle({ description, task }: Pick<AgentOrder, 'description' | 'task'>): string {
   const [line = ''] = (description?.trim() || task.trim()).split('\n')
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE - 1).toWellFormed()}…` : line
+}
+
+function writeCutNotice(length: number): string {
+  return `
+[... agent reply truncated: ${length} chars total; the full reply is in the agent's own session ...]
+[Read it with agent_output, which tool_search loads.]
+`
 }
 
 function toTaskStatus(reason: TurnEnd['finishReason']): TaskStatus {
