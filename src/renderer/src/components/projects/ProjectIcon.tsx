@@ -23,13 +23,18 @@ export function ProjectIcon({ color, icon, phase }: ProjectIconProps) {
   return (
     <span style={{ color }} className="relative flex shrink-0 text-subtle">
       {icon ? <ChosenIcon id={icon} /> : usual}
-      {phase !== undefined && (
-        <span
-          aria-hidden
-          className={cn('absolute -right-0.5 -bottom-0.5 size-1.5 rounded-full', PHASE_COLORS[phase] ?? 'bg-muted')}
-        />
-      )}
+      {phase !== undefined && <PhaseDot phase={phase} className="absolute -right-0.5 -bottom-0.5" />}
     </span>
+  )
+}
+
+/** How far a project is. It says nothing by itself. */
+export function PhaseDot({ phase, className }: { phase: string; className?: string }) {
+  return (
+    <span
+      aria-hidden
+      className={cn('inline-block size-1.5 shrink-0 rounded-full', PHASE_COLORS[phase] ?? 'bg-muted', className)}
+    />
   )
 }
 

@@ -1,5 +1,5 @@
 export { createPlan } from './createPlan.ts'
-export { ProjectIcon } from './ProjectIcon.tsx'
+export { PhaseDot, ProjectIcon } from './ProjectIcon.tsx'
 export { expectProjectResult, readProjectAccessFailure } from './projectFailure.ts'
 export { namePhase } from './namePhase.ts'
 export { plansOf, useProjectPlans } from './projectPlans.ts'

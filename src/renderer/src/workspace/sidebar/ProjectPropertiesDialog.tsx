@@ -1,6 +1,7 @@
 import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
 import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
+import { namePhase, PhaseDot } from '../../components/projects/index.ts'
 import {
   PROJECT_ICON_CATEGORIES,
   PROJECT_ICONS,
@@ -46,6 +47,11 @@ export function ProjectPropertiesDialog({ project, onRename, onClose }: ProjectP
       open
       onOpenChange={onClose}
       title={t('project.properties')}
+      description={
+        <span className="flex items-center gap-1.5">
+          <PhaseDot phase={project.phase} /> {namePhase('projectDocument.phase', project.phase)}
+        </span>
+      }
       footer={
         <>
           <Button variant="secondary" onClick={onClose}>
