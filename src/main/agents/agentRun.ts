@@ -1,11 +1,17 @@
 import type { SessionConfig, TurnEnd } from '@loomdesk/engine-core'
 import { formatError } from '@loomdesk/engine-shared'
 import type { ProviderStore } from '../providers/index.ts'
+import type { ServiceBase } from '../service/index.ts'
 import { buildSystemPrompt, type SessionManager } from '../sessions/index.ts'
 import { type ChosenModel, resolveAgentModel, type WantedModel } from './agentModels.ts'
 import { type ModelFailures, nameModel, PROFILE_MODEL_FAILURE_LIMIT } from './modelFailures.ts'
 
-interface Needs {
+/** How an agent has ended, with the number of its steps. */
+export interface AgentEnd extends Pick<TurnEnd, 'finishReason' | 'text'> {
+  iterations: number
+}
+
+interface Needs extends Pick<ServiceBase, 'log'> {
   engine: SessionManager['engine']['engine']
   providers: ProviderStore
   failures: ModelFailures
@@ -40,11 +46,11 @@ export interface AgentJob {
  * Lets an agent do its work, and answers how it went. A model that takes over goes on in the same conversation, so that no
  * step is done twice.
  */
-export async function runAgent({ engine, providers, failures }: Needs, job: AgentJob): Promise<TurnEnd> {
+export async function runAgent({ engine, providers, failures, log }: Needs, job: AgentJob): Promise<AgentEnd> {
   const { sessionId, parent, parentModel, runId, models, hasProfileModels, signal } = job
   const problems: string[] = []
   let prompt = job.task
-  let failed: { model: WantedModel; end: TurnEnd } | undefined
+  let failed: { model: WantedModel; end: AgentEnd } | undefined
   for (const model of models) {
     if (hasProfileModels && failures.isRetired(runId, model)) {
       problems.push(`${nameModel(model)}: skipped, it already failed ${PROFILE_MODEL_FAILURE_LIMIT} times this turn`)
@@ -60,7 +66,12 @@ export async function runAgent({ engine, providers, failures }: Needs, job: Agen
       continue
     }
     job.onModel(chosen)
-    if (failed) prompt = writeRelayNotice(failed.model, model, failed.end.text)
+    if (failed) {
+      const [from, reason] = [nameModel(failed.model), failed.end.text]
+      const { providerId, modelId } = chosen
+      log.info({ profile: job.name, from, providerId, modelId, reason }, 'delegated agent switched model')
+      prompt = writeRelayNotice(failed.model, model, reason)
+    }
     const end = await runOn(chosen)
     if (end.finishReason !== 'error' || !hasProfileModels || !job.isWorthAnotherModel()) return end
     failures.record(runId, model)
@@ -70,7 +81,7 @@ export async function runAgent({ engine, providers, failures }: Needs, job: Agen
   const text = [`Profile "${job.name}": no model could finish the task.`, ...problems.map((one) => `- ${one}`)].join(
     '\n',
   )
-  return { usage: { inputTokens: 0, outputTokens: 0 }, ...failed?.end, finishReason: 'error', text }
+  return { iterations: failed?.end.iterations ?? 0, finishReason: 'error', text }
 
   /** A system prompt that names the parent's model or folder would mislead an agent that has others. */
   function describePlace({ modelId, providerId, connection }: ChosenModel): Pick<SessionConfig, 'systemPrompt'> {
@@ -81,7 +92,7 @@ export async function runAgent({ engine, providers, failures }: Needs, job: Agen
     return { systemPrompt: buildSystemPrompt({ os: process.platform, cwd, originals, model }) }
   }
 
-  async function runOn(chosen: ChosenModel): Promise<TurnEnd> {
+  async function runOn(chosen: ChosenModel): Promise<AgentEnd> {
     const config = { ...describePlace(chosen), ...chosen.connection, ...job.config }
     signal.throwIfAborted()
     await engine.startSubAgent({ sessionId, parent, config })

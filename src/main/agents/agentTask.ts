@@ -10,7 +10,8 @@ const SHORT_TEXT = 600
 /** The news wait in the list of sessions, which is written often. */
 const LONGEST_NEWS = 4000
 
-const DETAILS = ['taskDescription', 'resultText', 'errorMessage'] as const
+/** The texts that may be long. */
+export const DETAILS = ['taskDescription', 'resultText', 'errorMessage'] as const
 
 /** Whether its agent may still do something. */
 export function isLive({ status }: Pick<AgentTask, 'status'>): boolean {

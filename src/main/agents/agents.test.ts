@@ -287,7 +287,12 @@ test('the only model of a profile is not asked again after it has failed twice i
   await ask(world, sessionId, 'go')
   expect(JSON.stringify(asked()[1]?.body)).toContain('agents.spawn')
   expect(asked().filter(({ body }) => body.model === 'small')).toHaveLength(2)
-  expect(JSON.stringify(asked().at(-1)?.body)).toContain('skipped, it already failed 2 times this turn')
+  const answers = JSON.stringify(asked().at(-1)?.body)
+  expect(answers).toContain('skipped, it already failed 2 times this turn')
+  const [{ taskId = '', agentSessionId = '' } = {}] = await invoke('task:list', { sessionId })
+  expect(answers).toContain(agentSessionId)
+  const told = await invoke('task:readMessages', { sessionId, taskId })
+  expect(JSON.stringify(told.at(-1))).toContain('No credit is left.')
 })
 
 test('an agent that reaches its limit of steps says so, and what it has found is not lost', async () => {

@@ -8,7 +8,7 @@ import type { ConfiguredAgent } from '../profiles/index.ts'
 import { type SessionManager, type SessionModule, toReadableMessages } from '../sessions/index.ts'
 import { createAgentExtension } from './agentExtension.ts'
 import { AgentPlaces } from './agentPlaces.ts'
-import { type AgentTask, describeEnd, isLive, toShortSummary, toTaskSummary } from './agentTask.ts'
+import { type AgentTask, describeEnd, DETAILS, isLive, toShortSummary, toTaskSummary } from './agentTask.ts'
 import type { AgentWorkplacesNeeds } from './agentWorkplace.ts'
 import { AgentTasks } from './agentTasks.ts'
 import { createAgentTools } from './agentTools.ts'
@@ -46,17 +46,13 @@ export function openAgents(needs: Needs) {
 
   /** With the whole of what the list of tasks has cut. */
   async function readWhole(task: AgentTask): Promise<AgentTask> {
-    const { taskDescription, resultText, agentSessionId } = task
-    if (!isCut(taskDescription) && !isCut(resultText)) return task
-    const messages = toReadableMessages(await sessions.engine.engine.readMessages(agentSessionId))
+    const cut = DETAILS.filter((detail) => isCut(task[detail]))
+    if (cut.length === 0) return task
+    const messages = toReadableMessages(await sessions.engine.engine.readMessages(task.agentSessionId))
     const texts = messages.flatMap(({ content }) =>
       typeof content === 'string' ? content : content.flatMap((block) => (block.type === 'text' ? block.text : [])),
     )
-    return {
-      ...task,
-      taskDescription: isCut(taskDescription) ? completeText(taskDescription, texts) : taskDescription,
-      resultText: resultText && isCut(resultText) ? completeText(resultText, texts) : resultText,
-    }
+    return { ...task, ...Object.fromEntries(cut.map((detail) => [detail, completeText(task[detail] ?? '', texts)])) }
   }
 
   /** Nobody goes on by themselves with the end of an agent that a person has stopped. */

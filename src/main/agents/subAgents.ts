@@ -17,7 +17,7 @@ import type { ServiceBase } from '../service/index.ts'
 import { hasReachedSpendLimit, type SessionManager } from '../sessions/index.ts'
 import type { WantedModel } from './agentModels.ts'
 import type { AgentPlaces } from './agentPlaces.ts'
-import { runAgent } from './agentRun.ts'
+import { type AgentEnd, runAgent } from './agentRun.ts'
 import { type AgentTask, describeEnd, isLive } from './agentTask.ts'
 import type { AgentTasks } from './agentTasks.ts'
 import { type AgentScope, AgentWorkplaces, type AgentWorkplacesNeeds } from './agentWorkplace.ts'
@@ -54,11 +54,14 @@ export interface AgentAnswer {
   finishReason: TurnEnd['finishReason']
   text?: string
   error?: string
+  /** Under which its conversation is kept. */
+  subagentSessionId: string
+  iterations: number
+  /** Of all models that have worked on it. */
+  usage: { inputTokens: number; outputTokens: number; totalCost?: number }
   /** What it has left in a copy of the folder. */
   copy?: TaskSummary['copy']
 }
-
-type AgentEnd = Pick<TurnEnd, 'finishReason' | 'text'>
 
 /** Of the call that has started the agent. */
 type WorkContext = AgentToolContext & { signal: AbortSignal }
@@ -189,15 +192,19 @@ export class SubAgents {
       end = await this.#runInPlace(taskId, order, context)
     } catch (error) {
       const isStopped = signal.aborted || error instanceof SessionNotFoundError
-      end = isStopped ? { finishReason: 'aborted', text: '' } : { finishReason: 'error', text: formatError(error) }
+      const [finishReason, text] = isStopped ? (['aborted', ''] as const) : (['error', formatError(error)] as const)
+      end = { finishReason, text, iterations: 0 }
     } finally {
       leaveParent()
       places.leave(root, taskId)
       this.#news.delete(taskId)
     }
-    const { finishReason, text } = end
+    const { finishReason, text, iterations } = end
     const hasFailed = finishReason === 'error'
     const limit = LIMITS[finishReason]
+    const reason = hasFailed ? text : limit
+    const subagentSessionId = makeSubSessionId(root, taskId)
+    if (reason !== undefined) await this.#storeReason(subagentSessionId, reason)
     tasks.change(taskId, {
       status: toTaskStatus(finishReason),
       phase: 'working',
@@ -207,12 +214,31 @@ export class SubAgents {
       pendingApproval: false,
       ...(hasFailed ? { errorMessage: text } : { resultText: text, errorMessage: limit }),
     })
-    const copy = tasks.find(taskId)?.copy
+    const { tokensIn = 0, tokensOut = 0, costUsd, copy } = tasks.find(taskId) ?? {}
     this.#works.delete(taskId)
     if (order.background) this.#tell(taskId)
     const short = truncateMiddleByChars(text, COMMAND_OUTPUT_LIMIT, () => writeCutNotice(text.length))
     const answer = hasFailed ? { error: short } : { text: short, ...(limit && { error: limit }) }
-    return { taskId, finishReason, ...answer, ...(copy && { copy }) }
+    const usage = {
+      inputTokens: tokensIn,
+      outputTokens: tokensOut,
+      ...(costUsd !== undefined && { totalCost: costUsd }),
+    }
+    return { taskId, finishReason, ...answer, subagentSessionId, iterations, usage, ...(copy && { copy }) }
+  }
+
+  /** The conversation of an agent is kept longer than its task, and has to say by itself why it ends there. */
+  async #storeReason(sessionId: string, text: string): Promise<void> {
+    const { sessions, log, now } = this.#needs
+    const { engine } = sessions.engine
+    const metadata = { kind: 'agent_error' }
+    try {
+      const messages = await engine.readMessages(sessionId)
+      const reason = { role: 'assistant' as const, content: [{ type: 'text' as const, text }], ts: now(), metadata }
+      await engine.replaceMessages(sessionId, [...messages, reason])
+    } catch (error) {
+      log.error({ err: error, sessionId }, 'The reason for the end of an agent was not stored')
+    }
   }
 
   async #runInPlace(taskId: string, order: AgentOrder, context: WorkContext): Promise<AgentEnd> {

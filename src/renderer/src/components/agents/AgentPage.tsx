@@ -19,7 +19,9 @@ export function AgentPage({ task, onBack }: { task: TaskSummary; onBack(): void 
   const [transcript] = useState(() =>
     createTaskReading(taskId, () => invoke('task:readMessages', { sessionId, taskId })),
   )
-  const { value: messages, error } = useStore(transcript)
+  const { value, error } = useStore(transcript)
+  // The task itself says it below, in the person's language.
+  const messages = value?.filter(({ metadata }) => metadata?.kind !== 'agent_error')
   return (
     <div className="flex h-full flex-col">
       <header className="flex items-center gap-2 border-b border-border py-1 pr-2 pl-1">
