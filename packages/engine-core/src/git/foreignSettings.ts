@@ -28,7 +28,7 @@ export async function readFilters(cwd: string, options: Reading = {}): Promise<G
     ...filters.map(({ name, own }): GitSetting => {
       return [name, own ?? harmless.get(name) ?? withoutFilter(name)]
     }),
-    ...(settings.some((one) => one.hasTransport) ? withoutTransport : []),
+    ...(settings.some((one) => one.hasTransport) ? [...withoutTransport, withoutLfsTransport] : []),
   ]
 }
 
@@ -59,7 +59,11 @@ export async function readExactSettings(cwd: string): Promise<GitSetting[]> {
   ]
 }
 
-const withoutFilter = (name: string) => (name.endsWith('.required') ? 'false' : '')
+function withoutFilter(name: string): string {
+  // Git LFS starts a program for each of its extensions.
+  if (name.startsWith('lfs.')) return 'cat'
+  return name.endsWith('.required') ? 'false' : ''
+}
 
 /** At any depth. What `.gitmodules` names does not count, as git goes by the index. */
 async function listRepositoriesWithin(
@@ -102,20 +106,25 @@ interface ForeignFilter {
 interface ForeignSettings {
   filters: ForeignFilter[]
   lfs: GitSetting[]
-  /** Whether git would start a program to fetch what a partial clone lacks. */
+  /** Whether git would start a program to fetch what a partial clone lacks, or Git LFS one for its files. */
   hasTransport: boolean
 }
 
-/** Git LFS is known, and does what it says. */
+/** Git LFS is known, and does what it says, unless the settings name programs for it. */
 const LFS_FILTER = /^git-lfs (?:clean|smudge|filter-process)(?: --skip)?(?: -- %f)?$/
 
 /** What people set in one repository to be known to a server by another key. */
 const KNOWN_TRANSPORT = /^(?:[\w-]*|ssh(?: -i [\w~/.-]+| -o ?IdentitiesOnly=yes)*)$/
 
 const filterNames = String.raw`filter\..*\.(clean|smudge|process|required)`
+/** Of its extensions, which work like filters, and of what brings its files. It reads their names in any case. */
+const lfsPrograms = String.raw`lfs\..*\.(clean|smudge|path|args)`
 const transportNames = String.raw`core\.(sshcommand|gitproxy|askpass|alternaterefscommand)|credential\.(.*\.)?helper|remote\..*\.(uploadpack|vcs)|protocol\.(.*\.)?allow`
 /** How the file system of a folder works, and what else tells which files count. */
 const placeNames = String.raw`core\.(filemode|ignorecase|symlinks|precomposeunicode|longpaths|trustctime|checkstat|excludesfile)|lfs\.storage|remote\..*\.promisor`
+
+/** Files that are not there stay as Git LFS has committed them. */
+const withoutLfsTransport: GitSetting = ['lfs.fetchexclude', '*']
 
 const withoutTransport = ['ext', 'file', 'git', 'http', 'https', 'ssh'].map((name): GitSetting => {
   return [`protocol.${name}.allow`, 'never']
@@ -126,15 +135,16 @@ async function readForeignSettings(
   { readsFiles = true, signal }: Pick<Reading, 'readsFiles' | 'signal'> = {},
 ): Promise<ForeignSettings> {
   const isPartial = mayHaveSettings(cwd, /promisor|partialclone/i)
-  const hasFilters = readsFiles && mayHaveSettings(cwd, /filter/i)
-  if (!isPartial && !hasFilters) return { filters: [], lfs: [], hasTransport: false }
+  const hasPrograms = readsFiles && mayHaveSettings(cwd, /filter|lfs|credential|command|proxy|askpass/i)
+  if (!isPartial && !hasPrograms) return { filters: [], lfs: [], hasTransport: false }
   const own = new Map<string, string>()
   const foreign = new Map<string, string>()
   let hasTransport = false
-  for (const { scope, name, value } of await listSettings(cwd, `${filterNames}|${transportNames}`, signal)) {
+  const names = [filterNames, lfsPrograms, transportNames].join('|')
+  for (const { scope, name, value } of await listSettings(cwd, names, signal)) {
     const isForeign = scope === 'local' || scope === 'worktree'
-    if (name.startsWith('filter.')) (isForeign ? foreign : own).set(name, value)
-    else if (isForeign && isPartial) hasTransport ||= name.startsWith('protocol.') || !KNOWN_TRANSPORT.test(value)
+    if (/\.(?:clean|smudge|process|required)$/.test(name)) (isForeign ? foreign : own).set(name, value)
+    else if (isForeign) hasTransport ||= /^(?:protocol|lfs)\./.test(name) || !KNOWN_TRANSPORT.test(value)
   }
   const { lfs = [], other = [] } = divideFilters(foreign)
   return {

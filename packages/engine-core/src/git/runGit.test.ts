@@ -102,9 +102,19 @@ test('Leaves Git LFS at work, and knows where others would be needed', async () 
   await git('config', 'filter.strip.clean', 'strip')
   await git('config', 'filter.strip.smudge', 'cat')
   expect(await needsForeignFilters(folder)).toBe(false)
-  expect(await git('-c', 'alias.ask=!git config', 'ask', 'filter.lfs.smudge')).toBe(lfs.smudge)
+  const readSetting = (name: string) => git('-c', 'alias.ask=!git config --default none', 'ask', name)
+  expect(await readSetting('filter.lfs.smudge')).toBe(lfs.smudge)
   await git('config', 'filter.crypt.smudge', 'git-lfs smudge -- %f; decrypt')
   expect(await needsForeignFilters(folder)).toBe(true)
+
+  // The settings can name programs for Git LFS itself, also where the person has set that up for all repositories.
+  await git('config', '--remove-section', 'filter.crypt')
+  await git('config', '--remove-section', 'filter.lfs')
+  expect(await readSetting('lfs.fetchExclude')).toBe('none')
+  await git('config', 'lfs.customTransfer.own.path', 'sh')
+  expect(await readSetting('lfs.fetchExclude')).toBe('*')
+  await git('config', 'lfs.Extension.own.clean', 'sh')
+  expect(await readSetting('lfs.Extension.own.clean')).toBe('cat')
 })
 
 test('Finds filters that a worktree has, from its repository or by itself', async () => {
