@@ -90,7 +90,8 @@ test('Copies of a project that was moved or deleted can go as well, but not whil
   now += 31 * 24 * 60 * 60 * 1000
   await purge.removeExpired()
   expect((await purge.preview(projectId)).recoveries).toEqual([])
-  await expect(purge.preview(join(base.root, 'drive/shop'))).rejects.toThrow()
+  const onDrive = join(base.root, 'drive/shop')
+  await expect(purge.preview(onDrive)).rejects.toThrow(onDrive)
 })
 
 test('All of an operation comes back, or nothing', async () => {
