@@ -70,7 +70,7 @@ function prepareAuto({ isElsewhere = false } = {}) {
       log: { info() {}, warn() {} },
       now: () => 0,
     } as never)
-  return { session, open }
+  return { session, items, open }
 }
 
 test('an attempt that was cut counts for nothing, also when news from the background has the first turn after the restart', async () => {
@@ -82,6 +82,20 @@ test('an attempt that was cut counts for nothing, also when news from the backgr
   await restarted.start()
   expect(restarted.followTurnEnd('s', turn)?.prompt).toContain(ready('a'))
   expect(restarted.followTurnEnd('s', turn)).toBeUndefined()
+})
+
+test('an agent that has stopped without progress is no longer said to have changed nothing once it has', () => {
+  const { items, open } = prepareAuto()
+  const plan = open()
+  const endTurn = () => plan.followTurnEnd('s', { end: 'done' } as TurnStamp)
+  endTurn()
+  endTurn()
+  endTurn()
+  expect(plan.read('s')).toMatchObject({ mode: 'semi', lastStopReason: 'no_progress' })
+  items.push({ id: 'b', title: 'B', status: 'pending', type: 'task' })
+  endTurn()
+  expect(plan.read('s')).toMatchObject({ mode: 'semi' })
+  expect(plan.read('s').lastStopReason).toBeUndefined()
 })
 
 test('a plan that another process works on is left to it, also when a person has the agent go on here', async () => {

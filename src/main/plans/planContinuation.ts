@@ -160,7 +160,10 @@ export class PlanContinuation {
 
   followTurnEnd(sessionId: string, { end }: TurnStamp): ApplicationPrompt | undefined {
     this.endStop(sessionId)
-    if (this.read(sessionId).mode !== 'auto') return undefined
+    if (this.read(sessionId).mode !== 'auto') {
+      this.#noteProgress(sessionId)
+      return undefined
+    }
     if (end === 'stopped') {
       this.pause(sessionId)
       return undefined
@@ -221,6 +224,16 @@ export class PlanContinuation {
     this.#change(sessionId, { cycle: auto.cycle + 1, tried: describeProgress(plan.items) })
     this.#needs.views.announce(sessionId)
     return writeContinuation(plan, ready, auto.goal)
+  }
+
+  /** An agent that changed nothing may have done so in a later turn, which a person began. */
+  #noteProgress(sessionId: string): void {
+    const { store, views } = this.#needs
+    const { lastStopReason, tried } = this.read(sessionId)
+    if (lastStopReason !== 'no_progress') return
+    if (tried === describeProgress(store.getPlan(views.getKey(sessionId)).items)) return
+    this.#change(sessionId, { lastStopReason: undefined })
+    views.announce(sessionId)
   }
 
   #listDone(sessionId: string): PlanGoal['doneBefore'] {

@@ -30,7 +30,7 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
   const [orphan, ...others] = droppedDependencyOrphans(plan.items)
   const hasReadyTasks = readyItems(plan.items).length > 0
   const stopReason = findStopReason(plan, auto, worker)
-  const wasToGoOn = auto.mode === 'auto' || (auto.mode === 'semi' && auto.lastStopReason === 'goal_met')
+  const wasToGoOn = auto.mode !== 'off' && !stopReason
   // An agent looks for its next task when a turn ends. What became ready later would wait unnoticed.
   const isForgotten = wasToGoOn && heldNotices === 0 && isAtRest(worker) && hasReadyTasks
   const goOn = <ContinueButton {...{ auto, edits, heldNotices }} size="sm" />

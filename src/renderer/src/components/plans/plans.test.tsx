@@ -337,6 +337,7 @@ test('a plan whose file is damaged is begun anew by one press', async () => {
 test.each([
   ['rests although it goes on by itself', { mode: 'auto' }, 'idle', /rests/],
   ['had reached its goal', { mode: 'semi', lastStopReason: 'goal_met' }, 'idle', /rests/],
+  ['has done one task after it had stopped', { mode: 'semi' }, 'idle', /rests/],
   ['has failed', { mode: 'auto' }, 'error', /after a failure/],
 ] as const)('an agent that %s can be sent to a task that became ready', async (_, fields, state, notice) => {
   const auto = { ...noAuto, ...fields }
