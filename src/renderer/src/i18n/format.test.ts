@@ -22,18 +22,17 @@ test('figures are short enough for one line, and never rounded into the wrong un
   ])
 })
 
+const readExactly = (...texts: string[]) => texts.map((text) => readNumber(text, { isExact: true }))
+
 test('a number is read as people write it, and an amount as their language does', async () => {
   onTestFinished(() => setLanguage('en'))
   const sizes = ['60.000', '60,000', '60 000', '1.200.000', '1.234,5', '0.125', '1,5', '60000']
   expect(sizes.map((text) => readNumber(text))).toEqual([60_000, 60_000, 60_000, 1_200_000, 1234.5, 0.125, 1.5, 60_000])
   expect(['', 'a', '1.2.3'].map((text) => readNumber(text))).toEqual([NaN, NaN, NaN])
 
-  const amounts = ['1.000', '1,000', '0,125']
-  const readExactly = () => amounts.map((text) => readNumber(text, { isExact: true }))
-  const isKept = () => readNumber(writeNumber(1.125), { isExact: true }) === 1.125
-  expect([readExactly(), isKept()]).toEqual([[1, 1000, 0.125], true])
+  expect(readExactly('1.000', '1,000', '0,125', writeNumber(1.125))).toEqual([1, 1000, 0.125, 1.125])
   await setLanguage('es')
-  expect([readExactly(), isKept()]).toEqual([[1000, 1, 0.125], true])
+  expect(readExactly('1.000', '1,000', '0,125', writeNumber(1.125))).toEqual([1000, 1, 0.125, 1.125])
 })
 
 test('only what did not happen today has a date', () => {

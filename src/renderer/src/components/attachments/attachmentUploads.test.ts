@@ -118,6 +118,34 @@ test.each(['linux', 'win32'] as const)('of a file that is cancelled on %s, nothi
   expect(complete).not.toHaveBeenCalled()
 })
 
+test('a small file that cannot be deleted after its cancellation is told, and cancelled again', async () => {
+  const { uploads, complete, state } = await openPage('linux', 'small')
+  const staging = Promise.withResolvers<void>()
+  const { promise, resolve } = Promise.withResolvers<AttachmentRef>()
+  let isBusy = true
+  const attachment = { attachmentId: 'att_1', sessionId: 'small', deviceId: 'local-desktop' } as AttachmentRef
+  bridge.answer({
+    'attachment:stage': () => (staging.resolve(), promise),
+    'attachment:delete'({ attachmentId }) {
+      if (isBusy) throw new Error('The disk is busy.')
+      main.attachments.delete(attachmentId)
+    },
+  })
+  uploads.addFiles([fileOf('notes', 'x')], complete)
+  await staging.promise
+  const { clientId } = state().pendingUploads[0]!
+  const cancelling = uploads.cancelPendingUpload(clientId)
+  main.attachments.add(attachment.attachmentId)
+  resolve(attachment)
+  await cancelling
+  expect(state()).toMatchObject({ cancellationError: { name: 'notes', error: 'The disk is busy.' } })
+
+  isBusy = false
+  await uploads.cancelPendingUpload(clientId)
+  expect([...main.attachments, ...complete.mock.calls]).toEqual([])
+  expect(state()).toMatchObject({ pendingUploads: [], cancellationError: null })
+})
+
 test('a file that the main process refuses can be taken away', async () => {
   const { uploads, complete, state } = await openPage('win32', 'refused')
   bridge.answer({

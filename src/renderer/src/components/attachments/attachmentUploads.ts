@@ -209,6 +209,8 @@ class SessionUploads {
         transfer.uploadId = begun
         return this.#save(transfer)
       },
+      // Whoever cancels it can do so again when its deletion fails.
+      onAcknowledged: (attachment) => void (transfer.attachment = attachment),
     })
   }
 

@@ -19,20 +19,28 @@ export interface UploadOptions {
   onProgress?(sentBytes: number): void
   /** Nothing is sent before it has settled, and nothing at all when it fails. */
   onUploadStarted?(uploadId: string): Promise<void>
+  /** The main process has the whole of a small file, also when it was cancelled meanwhile. */
+  onAcknowledged?(attachment: AttachmentRef): void
 }
 
 /** Gives the session a file of any size. When it is cancelled, the main process keeps nothing of it. */
 export function attachFile(file: File, context: UploadContext, options: UploadOptions = {}): Promise<AttachmentRef> {
   if (file.size > STAGE_THRESHOLD_BYTES) return uploadAttachmentChunked(file, context, options)
   options.onProgress?.(file.size)
-  return stageAttachment(file, context, options.signal)
+  return stageAttachment(file, context, options)
 }
 
-function stageAttachment(file: File, context: UploadContext, signal?: AbortSignal): Promise<AttachmentRef> {
+function stageAttachment(
+  file: File,
+  context: UploadContext,
+  { signal, onAcknowledged }: UploadOptions,
+): Promise<AttachmentRef> {
   return withCancellation(signal, async () => {
     const contentBase64 = await encode(new Uint8Array(await file.arrayBuffer()))
     checkSignal(signal)
-    return invoke('attachment:stage', { ...context, ...describe(file), contentBase64 })
+    const attachment = await invoke('attachment:stage', { ...context, ...describe(file), contentBase64 })
+    onAcknowledged?.(attachment)
+    return attachment
   })
 }
 

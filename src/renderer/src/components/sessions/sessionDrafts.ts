@@ -105,9 +105,10 @@ export function returnToDraft(
   })
 }
 
-/** A file has arrived that was attached to the session's next message. */
+/** A file has arrived that was attached to the session's next message. After a crash, it may do so once more. */
 export function addAttachment(sessionId: string, attachment: AttachmentRef): void {
-  updateDraft(sessionId, { attachments: [...readDraft(sessionId).attachments, attachment] })
+  const others = readDraft(sessionId).attachments.filter(({ attachmentId }) => attachmentId !== attachment.attachmentId)
+  updateDraft(sessionId, { attachments: [...others, attachment] })
 }
 
 /** Sent to the window. Its detail names the session whose composer takes the focus. */

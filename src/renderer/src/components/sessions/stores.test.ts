@@ -252,6 +252,11 @@ describe('a live turn', () => {
   })
 })
 
+const finish = (sessionId: string) => {
+  const payload = { state: 'idle', pendingApproval: false, pendingReview: true, title: '' } as const
+  send({ kind: 'session-state', sessionId, payload })
+}
+
 describe('the list of sessions', () => {
   let onMain: SessionSummary[]
   let store: AppStore
@@ -319,10 +324,6 @@ describe('the list of sessions', () => {
   })
 
   test('leaves the mark of a finished turn unless its conversation is in sight', () => {
-    const finish = (sessionId: string) => {
-      const payload = { state: 'idle', pendingApproval: false, pendingReview: true, title: '' } as const
-      send({ kind: 'session-state', sessionId, payload })
-    }
     store.select('a')
     finish('a')
     const leave = store.watch('c')
