@@ -289,7 +289,7 @@ test('the only model of a profile is not asked again after it has failed twice i
   expect(asked().filter(({ body }) => body.model === 'small')).toHaveLength(2)
   const answers = JSON.stringify(asked().at(-1)?.body)
   expect(answers).toContain('skipped, it already failed 2 times this turn')
-  const [{ taskId = '', agentSessionId = '' } = {}] = await invoke('task:list', { sessionId })
+  const { taskId = '', agentSessionId = '' } = (await invoke('task:list', { sessionId }))[0] ?? {}
   expect(answers).toContain(agentSessionId)
   const told = await invoke('task:readMessages', { sessionId, taskId })
   expect(JSON.stringify(told.at(-1))).toContain('No credit is left.')

@@ -12,6 +12,7 @@ import {
   describeToolCall,
   describeToolFailure,
   describeToolResult,
+  hasFailed,
 } from './hookPayload.ts'
 
 interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
@@ -83,7 +84,7 @@ export function createHookConfigFileHooks({
     beforeTool: (call) => run('tool_call', call.snapshot, () => describeToolCall(call), call.signal),
     async afterTool(call) {
       void runAside('tool_result', call.snapshot, () => describeToolResult(call))
-      if (call.result.isError) void runAside('tool_failure', call.snapshot, () => describeToolFailure(call))
+      if (hasFailed(call.result)) void runAside('tool_failure', call.snapshot, () => describeToolFailure(call))
     },
     async afterRun({ snapshot, result }) {
       const { status, error } = result

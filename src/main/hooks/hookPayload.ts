@@ -49,19 +49,26 @@ export function describeToolCall({ toolCall, input, snapshot }: ToolCall) {
   }
 }
 
+/** A call with several operations succeeds as a whole, and each says of itself whether it has failed. */
+export function hasFailed({ isError, output }: ToolResult['result']): boolean {
+  const isFailedOperation = (one: unknown) => isRecord(one) && 'query' in one && one.success === false
+  return isError === true || [output].flat().some(isFailedOperation)
+}
+
 export function describeToolResult({ toolCall, input, result, snapshot, ...times }: ToolResult) {
   const { toolCallId: id, toolName: name } = toolCall
   const { durationMs, startedAt, endedAt } = times
-  const { output, isError = false } = result
+  const { output } = result
+  const isFailure = hasFailed(result)
   const text = typeof output === 'string' ? output : safeJsonStringify(output)
   return {
     iteration: snapshot.iteration,
-    tool_result: { id, name, input, output, ...(isError && { error: text }), durationMs, startedAt, endedAt },
+    tool_result: { id, name, input, output, ...(isFailure && { error: text }), durationMs, startedAt, endedAt },
     postToolUse: {
       toolName: name,
       parameters: toParameters(input),
       result: text,
-      success: !isError,
+      success: !isFailure,
       executionTimeMs: durationMs,
     },
   }

@@ -162,6 +162,25 @@ test('a stop ends a hanging hook with all that it has started', async () => {
   await expect.poll(() => isAlive(readOut('child'))).toBe(false)
 })
 
+test('a failed command and a missing file are failures for hooks', async () => {
+  const record = 'cat > "$OUT/$$"'
+  const { server, start, waitUntilIdle, listOut, readOut } = await openWorld({
+    '~/.tarvo/hooks/tool_failure.sh': record,
+    '~/.tarvo/hooks/tool_result.sh': record,
+  })
+  server.play([
+    [command('false'), { call: 'read_files', input: { files: [{ path: 'gone' }] } }, command('true')],
+    'Done.',
+  ])
+  await waitUntilIdle(await start('Go'))
+  const readAll = () => listOut().map((name) => readOut(name))
+  await expect.poll(readAll).toHaveLength(5)
+  const payloads = readAll()
+  expect(payloads.filter(({ hookName }) => hookName === 'tool_failure')).toHaveLength(2)
+  const results = payloads.flatMap(({ postToolUse }) => (postToolUse ? [postToolUse.success] : []))
+  expect(results.toSorted()).toEqual([false, false, true])
+})
+
 test('an agent does not wait for the hooks that record its work, and reads later what they say', async () => {
   const { server, start, waitUntilIdle, listOut, invoke, asked, write } = await openWorld({
     '~/.tarvo/hooks/tool_result.sh':
