@@ -2,9 +2,9 @@ import { accessSync, constants, existsSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { git } from './git.ts'
 
-/** What git runs with a commit, and with a merge. */
+/** What git runs with a commit, and with a merge, which is mostly a commit as well. */
 export const COMMIT_HOOKS = ['pre-commit', 'prepare-commit-msg', 'commit-msg', 'post-commit'] as const
-export const MERGE_HOOKS = ['pre-merge-commit', 'post-merge'] as const
+export const MERGE_HOOKS = ['pre-merge-commit', 'prepare-commit-msg', 'commit-msg', 'post-merge'] as const
 
 /** Answers which of these hooks the repository of a folder has. */
 export async function listHooks(folder: string, names: readonly string[]): Promise<string[]> {

@@ -89,17 +89,20 @@ test('Before an agent merges a copy, people read whose work it is and which bran
 
 test("Before work comes back, people see its files and commits, and which hooks run with the agent's changes", async () => {
   const { id: sessionId, worktreePath } = await create()
+  repository.write({ '.hooks/commit-msg': 'exit 0' })
+  chmodSync(join(projectPath, '.hooks/commit-msg'), 0o755)
   repository.commit({ 'later.txt': '' })
   repository.git('config', 'core.hooksPath', '.hooks')
   repository.commit({ 'a.txt': 'two\n' }, worktreePath)
   const preview = () => world.invoke('worktree:previewBringBack', { sessionId })
   const files = [{ path: 'a.txt', kind: 'modified', added: 1, removed: 1 }]
-  expect(await preview()).toMatchObject({ files, commits: [{ message: 'Change' }], isUncommitted: false, hooks: [] })
+  const hooks = ['commit-msg']
+  expect(await preview()).toMatchObject({ files, commits: [{ message: 'Change' }], isUncommitted: false, hooks })
 
   repository.write({ '.hooks/pre-commit': 'exit 0', '.hooks/post-merge': '' }, worktreePath)
-  expect((await preview()).hooks).toEqual([])
+  expect((await preview()).hooks).toEqual(hooks)
   for (const name of ['pre-commit', 'post-merge']) chmodSync(join(worktreePath ?? '', '.hooks', name), 0o755)
-  expect(await preview()).toMatchObject({ isUncommitted: true, hooks: ['pre-commit', 'post-merge'] })
+  expect(await preview()).toMatchObject({ isUncommitted: true, hooks: ['pre-commit', 'post-merge', 'commit-msg'] })
   expect((await preview()).files.map(({ path }) => path)).toEqual(['.hooks/post-merge', '.hooks/pre-commit', 'a.txt'])
   await world.invoke('worktree:bringBack', { sessionId, message: 'Add hooks' })
   expect(repository.git('log', '--format=%s', '--no-merges', '-2')).toBe('Add hooks\nChange')
