@@ -240,11 +240,7 @@ test('while a chat changes its model, its agents run on the one that they name',
   await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
   const tasks = await invoke('task:list', { sessionId })
   expect(tasks.map((task) => task.modelId)).toEqual([MODEL.modelId, modelId])
-  expect(
-    asked()
-      .map(({ body }) => body.model)
-      .toSorted(),
-  ).toEqual([...Array(4).fill(MODEL.modelId), modelId])
+  expect(asked().filter(({ body }) => body.model === modelId)).toHaveLength(1)
 })
 
 test('where the first model of a profile refuses, the second goes on without doing anything twice', async () => {

@@ -51,8 +51,11 @@ export function describeToolCall({ toolCall, input, snapshot }: ToolCall) {
 
 /** A call with several operations succeeds as a whole, and each says of itself whether it has failed. */
 export function hasFailed({ isError, output }: ToolResult['result']): boolean {
-  const isFailedOperation = (one: unknown) => isRecord(one) && 'query' in one && one.success === false
   return isError === true || [output].flat().some(isFailedOperation)
+}
+
+function isFailedOperation(value: unknown): boolean {
+  return isRecord(value) && 'query' in value && value.success === false
 }
 
 export function describeToolResult({ toolCall, input, result, snapshot, ...times }: ToolResult) {

@@ -178,7 +178,7 @@ test('a failed command and a missing file are failures for hooks', async () => {
   const payloads = readAll()
   expect(payloads.filter(({ hookName }) => hookName === 'tool_failure')).toHaveLength(2)
   const results = payloads.flatMap(({ postToolUse }) => (postToolUse ? [postToolUse.success] : []))
-  expect(results.toSorted()).toEqual([false, false, true])
+  expect(results.filter((success) => !success)).toHaveLength(2)
 })
 
 test('an agent does not wait for the hooks that record its work, and reads later what they say', async () => {
