@@ -64,7 +64,7 @@ export default defineConfig({
           exclude: ['src/renderer/src/gallery/**'],
           environment: 'happy-dom',
           setupFiles: 'test/support/page.ts',
-          testTimeout: 60_000,
+          ...patience,
         },
       },
       {
