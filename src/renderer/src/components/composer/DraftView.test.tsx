@@ -200,8 +200,9 @@ test('another model brings its own mode, or the usual one', async () => {
   expect(screen.queryByRole('button', { name: /^Effort/ })).toBeNull()
 })
 
-test('a session that cannot be made leaves its message on the screen', async () => {
+test('a session that cannot be made leaves its message on the screen, and its reason until another place is chosen', async () => {
   bridge.answer({
+    'worktree:preview': { branch: 'main', changes: 0 },
     'session:create': () => {
       throw new Error('The folder is gone.')
     },
@@ -211,6 +212,10 @@ test('a session that cannot be made leaves its message on the screen', async () 
   expect((await screen.findByRole('alert')).textContent).toBe('The folder is gone.')
   expect(await screen.findByText('The message was not sent')).toBeTruthy()
   expect(await screen.findByDisplayValue('Fix the login')).toHaveProperty('readOnly', false)
+  await userEvent.click(screen.getByRole('button', { name: 'Use the folder itself' }))
+  expect(screen.queryByRole('alert')).toBeNull()
+  expect(readDraft('new-session').text).toBe('Fix the login')
+  newSessionDraft.set({ worktree: true })
 })
 
 test('a command that needs a conversation stays until there is one', async () => {

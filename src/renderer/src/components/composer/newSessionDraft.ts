@@ -1,5 +1,6 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import { readStoredJson, Store, useStore, writeStorage } from '../../store/index.ts'
+import { NEW_SESSION_DRAFT, updateDraft } from '../sessions/sessionDrafts.ts'
 
 /** What was chosen for a session that does not exist yet. */
 interface NewSessionDraft {
@@ -11,6 +12,8 @@ interface NewSessionDraft {
   baseBranch: string
 }
 
+const PLACE = ['projectPath', 'worktree', 'baseBranch'] as const
+
 const storageKey = 'loomdesk.new-session'
 const store = new Store(load())
 
@@ -21,6 +24,9 @@ export const newSessionDraft = {
     const draft = { ...before, ...patch }
     // Another folder has other branches.
     if (draft.projectPath !== before.projectPath) draft.baseBranch = ''
+    // What was refused in one place may be possible in the other.
+    const isElsewhere = PLACE.some((field) => draft[field] !== before[field])
+    if (isElsewhere) updateDraft(NEW_SESSION_DRAFT, { notSent: null })
     writeStorage(storageKey, JSON.stringify(draft))
     store.set(draft)
   },
