@@ -60,11 +60,11 @@ export function NewSessionPlace({ folder, isCopy, baseBranch, isStarting, onChan
   return (
     <div className="@container text-secondary text-muted">
       <div className="flex items-center gap-1 pt-1">
-        <span className="flex min-w-0 items-center gap-1.5 px-2" title={place}>
+        <span className="flex min-w-0 items-center gap-1.5 px-2">
           <Icon icon={isCopy ? FolderGit2 : Folder} size="sm" className="shrink-0 opacity-75" />
-          <span className="text-pretty @lg:truncate">{place}</span>
+          <span className="text-pretty">{place}</span>
         </span>
-        <div className="flex min-w-0 gap-1 @max-lg:hidden">
+        <div className="flex shrink-0 gap-1 @max-lg:hidden">
           {branches && <BranchMenu {...{ branch, onCloseAutoFocus }}>{branches}</BranchMenu>}
           <Button
             variant="ghost"
@@ -110,7 +110,7 @@ function BranchMenu({ branch, onCloseAutoFocus, children }: BranchMenuProps) {
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button variant="ghost" size="sm" aria-label={t('copy.begins', { branch })} className="min-w-0 shrink">
+        <Button variant="ghost" size="sm" aria-label={t('copy.begins', { branch })} className="max-w-48">
           <Icon icon={GitBranch} size="sm" className="opacity-75" />
           <span className="truncate">{branch}</span>
           <Icon icon={ChevronDown} size="xs" className="opacity-75" />
