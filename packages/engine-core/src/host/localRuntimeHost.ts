@@ -112,14 +112,14 @@ export class LocalRuntimeHost {
 
   async abort(sessionId: string, reason?: unknown): Promise<void> {
     this.#sessions.get(sessionId)?.abort(reason)
+    await Promise.all(this.#listChildren(sessionId).map((childId) => this.abort(childId, reason)))
   }
 
   /** Also ends a session that is only being started. */
   async stopSession(sessionId: string, { willRestart = false }: StopOptions = {}): Promise<void> {
     await this.#startingSessions.get(sessionId)?.catch(() => {})
-    const children = [...this.#sessions].filter(([, { parent }]) => parent?.sessionId === sessionId)
     await Promise.all([
-      ...children.map(([childId]) => this.stopSession(childId)),
+      ...this.#listChildren(sessionId).map((childId) => this.stopSession(childId)),
       this.#sessions.get(sessionId)?.close('stopped'),
     ])
     if (!willRestart) this.pendingPrompts.clearOfApplication(sessionId)
@@ -230,6 +230,10 @@ export class LocalRuntimeHost {
     })
     this.#sessions.set(sessionId, session)
     return session
+  }
+
+  #listChildren(sessionId: string): string[] {
+    return [...this.#sessions].flatMap(([id, { parent }]) => (parent?.sessionId === sessionId ? [id] : []))
   }
 
   #getSessionOrThrow(sessionId: string): ActiveSession {

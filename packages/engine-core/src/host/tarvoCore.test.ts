@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -203,6 +203,22 @@ test('a session is live once, and a start that is stopped leaves nothing behind'
   await stopped
   await expect(core.listSessionTools(sessionId)).rejects.toThrow('Session not found: chat')
   expect(events.at(-1)).toMatchObject({ type: 'ended', payload: { reason: 'stopped' } })
+})
+
+test.skipIf(process.platform === 'win32')('the agents of a stopped agent stop as well, at any depth', async () => {
+  server.play([{ call: 'run_commands', input: { commands: ['echo $$ > pid; sleep 60'] } }])
+  await core.start({ config, interactive: true })
+  await core.startSubAgent({ sessionId: 'child', parent: { sessionId, agentId: 'first' } })
+  await core.startSubAgent({ sessionId: 'grandchild', parent: { sessionId: 'child', agentId: 'second' } })
+  const working = core.send({ sessionId: 'grandchild', prompt: 'Work.' })
+  const readPid = async () => Number(await readFile(join(cwd, 'pid'), 'utf8').catch(() => ''))
+  await expect.poll(readPid).toBeGreaterThan(0)
+  await core.abort(sessionId)
+  await expect(working).resolves.toMatchObject({ finishReason: 'aborted' })
+
+  await core.stop(sessionId)
+  const pid = await readPid()
+  expect(() => process.kill(pid, 0)).toThrow('ESRCH')
 })
 
 test('an agent has the tools that its host and its session give it, and those of its model', async () => {

@@ -114,7 +114,7 @@ export class TarvoCore {
     return this.#host.hasTurn(sessionId)
   }
 
-  /** Stops the running turn and drops what waits behind it. The session stays live. */
+  /** Stops the running turn with all sub-agents, and drops what waits behind it. The session stays live, and so do they. */
   abort(sessionId: string, reason?: unknown): Promise<void> {
     return this.#host.abort(sessionId, reason)
   }
