@@ -172,7 +172,7 @@ test('what is written while the agent asks is its answer, where any answer count
   await waitFor(() => expect(answers).toEqual(['q2: neither']))
 
   // The one that is left takes an option only.
-  expect(screen.getByRole('textbox', { description: /chosen an answer above/ })).toBe(field())
+  expect(screen.getByRole('textbox', { description: /after your answer above/ })).toBe(field())
   await write('hurry{Enter}')
   await waitFor(() => expect(sent.map(([text]) => text)).toEqual(['later', 'hurry']))
 
