@@ -128,7 +128,7 @@ test('a command shows its last lines while it runs', async () => {
   const user = userEvent.setup()
   const sessionId = 'command'
   await show(sessionId)
-  await user.click(screen.getByRole('button', { name: 'Ran a command 1 step' }))
+  await user.click(screen.getByRole('button', { name: 'Running a command 1 step' }))
   await user.click(screen.getByRole('button', { name: /^npm test/ }))
   const output = screen.getByRole('group', { name: 'npm test' })
   expect(output.textContent).toBe('Still running')

@@ -30,7 +30,9 @@ export function WorkLine({ event, calls, isOpen, onToggle, onOpenFile }: WorkLin
   if (event.active || files.length === 0) {
     return (
       <DisclosureButton isOpen={isOpen} onClick={onToggle}>
-        <span className="truncate">{(event.active && activityNarration(event)) || describeWork(calls, t)}</span>
+        <span className="truncate">
+          {(event.active && (activityNarration(event) || describeStep(calls, t))) || describeWork(calls, t)}
+        </span>
         <Facts steps={steps} ending={event.active ? undefined : ending} />
       </DisclosureButton>
     )
@@ -107,6 +109,16 @@ function FileChange({ file, onOpenFile }: { file: ChangedFile; onOpenFile?: (pat
 
 function nameChange(file: ChangedFile): string {
   return [file.path, ...listCounts(file)].join(' ')
+}
+
+/** What the agent does right now: "Running a command". Nothing while it thinks. */
+function describeStep(calls: readonly ToolEvent[], t: TFunction): string | undefined {
+  const call = calls.findLast(({ state }) => state === 'running' || state === 'queued')
+  if (!call) return undefined
+  const { action } = presenterOfKind(categoryOf(call))
+  const toolName = call.kind === 'tool-bash' ? call.toolName : undefined
+  const { key, values } = typeof action === 'function' ? action(toolName ?? '') : { key: action }
+  return t(key, values)
 }
 
 /** For work that changed no file: "Read files, ran 2 commands". */
