@@ -72,12 +72,7 @@ export class LocalRuntimeHost {
     // Nobody would keep what such a session is told.
     if (this.#isDisposed) throw new Error('The agent engine has ended.')
     const sessionId = assertSafeSessionId(input.config.sessionId?.trim() || createSessionId())
-    if (this.#sessions.has(sessionId) || this.#startingSessions.has(sessionId)) {
-      throw new Error(`Session already active: ${sessionId}`)
-    }
-    const opening = this.#openSession(sessionId, input)
-    this.#startingSessions.set(sessionId, opening)
-    const session = await opening.finally(() => this.#startingSessions.delete(sessionId))
+    const session = await this.#openSession(sessionId, input)
 
     const { prompt, userImages, userFiles, sessionMetadata } = input
     if (!prompt) return { sessionId }
@@ -208,18 +203,32 @@ export class LocalRuntimeHost {
     await Promise.all([...this.#sessions].map(close))
   }
 
+  /** A session is live once: of two with the same id, only one could be stopped. */
   async #openSession(sessionId: string, input: StartInput, parent?: ParentAgent): Promise<ActiveSession> {
+    if (this.#sessions.has(sessionId) || this.#startingSessions.has(sessionId)) {
+      throw new Error(`Session already active: ${sessionId}`)
+    }
+    const opening = this.#createSession(sessionId, input, parent)
+    this.#startingSessions.set(sessionId, opening)
+    return opening.finally(() => this.#startingSessions.delete(sessionId))
+  }
+
+  async #createSession(sessionId: string, input: StartInput, parent?: ParentAgent): Promise<ActiveSession> {
+    const parentSession = parent && this.#getSessionOrThrow(parent.sessionId)
     const storedMessages = await this.#service.readSessionMessages(sessionId)
     const config = parent ? input.config : openContinuity(input.config, sessionId, this.#stores?.continuity)
     // An agent that began anew would write over what is stored.
     const initialMessages = input.initialMessages?.length
       ? input.initialMessages
       : await resumeConversation(storedMessages, config.compaction?.continuity)
+    const stored = await this.#service.getSession(sessionId)
+    // One whose parent was stopped meanwhile would outlive it.
+    if (parentSession && !parentSession.heritage) throw new SessionNotFoundError(parent.sessionId)
     const session = new ActiveSession({
       sessionId,
       input: { ...input, config, initialMessages },
       parent,
-      stored: await this.#service.getSession(sessionId),
+      stored,
       storedMessages,
       service: this.#service,
       compactionStore: this.#stores?.boundary,

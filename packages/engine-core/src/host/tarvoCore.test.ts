@@ -192,6 +192,11 @@ test('a session is live once, and a start that is stopped leaves nothing behind'
   const starting = core.start({ config, interactive: true })
   await expect(core.start({ config, interactive: true })).rejects.toThrow('Session already active: chat')
   await starting
+  const agent = { sessionId: 'agent', parent: { sessionId, agentId: 'first' } }
+  const startingAgent = core.startSubAgent(agent)
+  await expect(core.startSubAgent(agent)).rejects.toThrow('Session already active: agent')
+  await startingAgent
+  await expect(core.startSubAgent(agent)).rejects.toThrow('Session already active: agent')
   await expect(core.send({ sessionId, prompt: ' <user_input mode="act"> </user_input>' })).rejects.toThrow(
     'prompt cannot be empty',
   )
@@ -216,9 +221,15 @@ test.skipIf(process.platform === 'win32')('the agents of a stopped agent stop as
   await core.abort(sessionId)
   await expect(working).resolves.toMatchObject({ finishReason: 'aborted' })
 
+  const { promise: stopped, resolve: open } = Promise.withResolvers<void>()
+  vi.spyOn(service, 'getSession').mockImplementationOnce(() => stopped.then(() => undefined))
+  const starting = core.startSubAgent({ sessionId: 'late', parent: { sessionId: 'child', agentId: 'second' } })
   await core.stop(sessionId)
   const pid = await readPid()
   expect(() => process.kill(pid, 0)).toThrow('ESRCH')
+  open()
+  await expect(starting).rejects.toThrow('Session not found: child')
+  await expect(core.send({ sessionId: 'late', prompt: 'Work.' })).rejects.toThrow('Session not found: late')
 })
 
 test('an agent has the tools that its host and its session give it, and those of its model', async () => {
