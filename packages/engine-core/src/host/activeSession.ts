@@ -174,7 +174,9 @@ export class ActiveSession {
 
   /** Answers the names that were there to remove. */
   removeTools(names: readonly string[]): string[] {
-    this.#tools.remove(names)
+    const removedTools = [...(this.#config.removedTools ?? []), ...names]
+    this.#config = { ...this.#config, removedTools }
+    this.#tools.remove(names, this.#config)
     return this.#agent.removeTools(names)
   }
 

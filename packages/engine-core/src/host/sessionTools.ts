@@ -38,23 +38,29 @@ export class SessionTools {
     return [...this.#alwaysLoaded, ...loaded].map((tool) => this.#observe(tool))
   }
 
-  /** For a changed configuration, since it depends on the model which tools are built in. */
+  /** For a changed configuration. For example, it depends on the model which tools are built in. */
   configure(config: SessionConfig): void {
     const { capabilities = {} } = this.#options
-    const { cwd, providerId, modelId, mode, toolPolicies, enableTools = true, toolFamilies = [] } = config
+    const { cwd, providerId, modelId, mode, toolPolicies, enableTools = true, removedTools = [] } = config
+    const isKept = ({ name }: AgentTool) => !removedTools.includes(name)
+    const withoutRemoved = <Family extends { tools: readonly AgentTool[] }>(families: readonly Family[]) =>
+      families.map((family) => ({ ...family, tools: family.tools.filter(isKept) }))
     const limit = (tools: readonly AgentTool[]) =>
       filterAvailableTools(config.limitTools?.(tools) ?? tools, toolPolicies)
     const builtin = enableTools
-      ? createBuiltinFamilies({
-          cwd,
-          providerId,
-          modelId,
-          mode,
-          toolPolicies,
-          executorOptions: { webFetch: followRedirects(cwd, capabilities), ...resolveSessionExecutorOptions(config) },
-          executorOverrides: { ...capabilities.toolExecutors, ...config.toolExecutors },
-        })
+      ? withoutRemoved(
+          createBuiltinFamilies({
+            cwd,
+            providerId,
+            modelId,
+            mode,
+            toolPolicies,
+            executorOptions: { webFetch: followRedirects(cwd, capabilities), ...resolveSessionExecutorOptions(config) },
+            executorOverrides: { ...capabilities.toolExecutors, ...config.toolExecutors },
+          }),
+        )
       : []
+    const toolFamilies = withoutRemoved(config.toolFamilies ?? [])
     this.#index = new ToolIndex({
       builtin,
       families: toolFamilies,
@@ -62,13 +68,14 @@ export class SessionTools {
       limit,
     })
     const toolSearch = createToolSearch({
-      index: this.#index,
+      // A running turn keeps this tool when the index changes.
+      index: { find: (name) => this.#index.find(name), search: (query) => this.#index.search(query) },
       isLoaded: ({ tools }) => tools.every(({ name }) => this.#has(name)),
       load: (entry) => this.#load(entry),
     })
     this.#alwaysLoaded = [
       ...limit(builtin.flatMap(({ isAlwaysLoaded, tools }) => (isAlwaysLoaded ? tools : []))),
-      ...(enableTools ? [toolSearch] : []),
+      ...(enableTools && isKept(toolSearch) ? [toolSearch] : []),
       ...limit(toolFamilies.flatMap(({ isAlwaysLoaded, tools }) => (isAlwaysLoaded ? tools : []))),
     ]
   }
@@ -85,8 +92,10 @@ export class SessionTools {
     return tool && this.#observe(tool)
   }
 
-  remove(names: readonly string[]): void {
+  /** For a configuration that has these names among its `removedTools`. */
+  remove(names: readonly string[], config: SessionConfig): void {
     for (const name of names) this.#loaded.delete(name)
+    this.configure(config)
   }
 
   /** What the agent could load. */

@@ -10,6 +10,7 @@ import {
   type ProviderMessage,
   type ToolCallFacts,
 } from '@loomdesk/engine-shared'
+import { processExists } from '@loomdesk/engine-shared/storage'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { type ModelServer, startModelServer } from '../../../../test/support/modelServer/index.ts'
@@ -216,7 +217,6 @@ test.skipIf(process.platform === 'win32')('the agents of a stopped agent stop as
   await core.startSubAgent({ sessionId: 'child', parent: { sessionId, agentId: 'first' } })
   await core.startSubAgent({ sessionId: 'grandchild', parent: { sessionId: 'child', agentId: 'second' } })
   const working = core.send({ sessionId: 'grandchild', prompt: 'Work.' })
-  const readPid = async () => Number(await readFile(join(cwd, 'pid'), 'utf8').catch(() => ''))
   await expect.poll(readPid).toBeGreaterThan(0)
   await core.abort(sessionId)
   await expect(working).resolves.toMatchObject({ finishReason: 'aborted' })
@@ -225,8 +225,7 @@ test.skipIf(process.platform === 'win32')('the agents of a stopped agent stop as
   vi.spyOn(service, 'getSession').mockImplementationOnce(() => stopped.then(() => undefined))
   const starting = core.startSubAgent({ sessionId: 'late', parent: { sessionId: 'child', agentId: 'second' } })
   await core.stop(sessionId)
-  const pid = await readPid()
-  expect(() => process.kill(pid, 0)).toThrow('ESRCH')
+  expect(processExists(await readPid())).toBe(false)
   open()
   await expect(starting).rejects.toThrow('Session not found: child')
   await expect(core.send({ sessionId: 'late', prompt: 'Work.' })).rejects.toThrow('Session not found: late')
@@ -261,6 +260,40 @@ test('an agent has the tools that its host and its session give it, and those of
   await expect(core.start({ config, environmentId: 'wsl' })).rejects.toThrow(
     'Execution environment "wsl" is unsupported: session_runner_not_installed',
   )
+})
+
+test('a removed tool stays away, unless it belongs to somebody who can bring it again', async () => {
+  const { tools, ...owner } = makeFamily('remote', async () => 'Here.')
+  const listLateTools = () => [{ ...owner, listTools: async () => tools }]
+  await core.start({
+    config: { ...config, toolFamilies: [makeFamily('undo', async () => '')], listLateTools },
+    interactive: true,
+  })
+  await core.loadDeferredTool(sessionId, 'undo')
+  await core.loadDeferredTool(sessionId, 'remote')
+  const removed = ['run_commands', 'undo', 'remote']
+  const search = { call: 'tool_search', input: { name: 'run_commands', load: true } }
+  const removeThem = () => {
+    void core.removeSessionTools(sessionId, removed)
+    return search
+  }
+  server.play([removeThem, 'One.', 'Two.'])
+  await core.send({ sessionId, prompt: 'first' })
+  expect(JSON.stringify(server.requests[1]?.body)).toContain('\\"run_commands\\" is unavailable or disabled')
+
+  removed.push('tool_search')
+  await core.removeSessionTools(sessionId, removed)
+  await core.updateSessionModel(sessionId, 'pretend-small')
+  await core.startSubAgent({ sessionId: 'child', parent: { sessionId, agentId: 'first' } })
+  for (const id of [sessionId, 'child']) {
+    const names = (await core.listSessionTools(id)).map(({ name }) => name)
+    expect(names).toContain('read_files')
+    expect(names.filter((name) => removed.includes(name))).toStrictEqual([])
+    await expect(core.executeExternalTool(id, 'run_commands', { commands: ['ls'] })).rejects.toThrow('run_commands')
+    await expect(core.loadDeferredTool(id, 'undo')).rejects.toThrow('unavailable or disabled')
+    await core.loadDeferredTool(id, 'remote')
+    await expect(core.executeExternalTool(id, 'remote', {})).resolves.toBe('Here.')
+  }
 })
 
 test.skipIf(process.platform === 'win32')('commands show their last lines while they print', async () => {
@@ -424,6 +457,11 @@ test('a rewound conversation is the one that the agent knows', async () => {
 function makeFamily(name: string, execute: AgentTool['execute']): SessionToolFamily {
   const tool = createTool({ name, description: 'Mine.', inputSchema: {}, execute })
   return { identity: `${name}_tools`, category: 'automation', tools: [tool] }
+}
+
+/** Of the command that has written it. */
+async function readPid(): Promise<number> {
+  return Number(await readFile(join(cwd, 'pid'), 'utf8').catch(() => ''))
 }
 
 /** Waits until the session has reported the status so often. */

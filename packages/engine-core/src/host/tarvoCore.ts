@@ -179,7 +179,10 @@ export class TarvoCore {
     return this.#host.loadDeferredTool(sessionId, name)
   }
 
-  /** Counts at once, also in the middle of a turn. Answers the names that were there to remove. */
+  /**
+   * Counts at once, also in the middle of a turn, and until the session ends. Only a tool of `listLateTools` can be loaded
+   * again. Answers the names that were there to remove.
+   */
   removeSessionTools(sessionId: string, names: readonly string[]): Promise<string[]> {
     return this.#host.removeTools(sessionId, names)
   }

@@ -61,6 +61,11 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   toolFamilies?: readonly SessionToolFamily[]
   /** Leaves out tools that the agent must not have, whoever brings them. */
   limitTools?: (tools: readonly AgentTool[]) => readonly AgentTool[]
+  /**
+   * The names of tools that neither the agent gets nor those that it starts. Tools of `listLateTools` are not meant: they come
+   * and go with their owner.
+   */
+  removedTools?: readonly string[]
   /** Asked each time the agent looks for a tool. */
   listLateTools?: () => readonly LateToolFamily[]
   /** What the agent has loaded so far, in that order. Names are those of built-in tools. */

@@ -18,7 +18,7 @@ const inputSchema = z.object({
 })
 
 interface Needs {
-  index: ToolIndex
+  index: Pick<ToolIndex, 'find' | 'search'>
   isLoaded: (entry: ToolIndexEntry) => boolean
   /** Hands the tools to the agent. */
   load: (entry: ToolIndexEntry) => void
