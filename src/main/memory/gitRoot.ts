@@ -14,7 +14,7 @@ export function findCanonicalGitRoot(start: string): string | undefined {
   const folder = findCheckout(start)
   const gitDir = folder === undefined ? undefined : readGitFile(folder)
   if (folder === undefined || gitDir === undefined) return folder
-  if (!isWorktree(folder, gitDir)) return (isPathInside(folder, gitDir) && findMainFolder(gitDir)) || folder
+  if (!isWorktree(folder, gitDir)) return (liesIn(folder, gitDir) && findMainFolder(gitDir)) || folder
   const repository = dirname(dirname(gitDir))
   return findMainFolder(repository) ?? repository
 }
@@ -70,6 +70,12 @@ function readSetting(repository: string, name: 'bare' | 'worktree'): string | un
     .at(-1)
     ?.trim()
     .replaceAll('"', '')
+}
+
+/** Not where a link leads out of the folder. */
+function liesIn(folder: string, path: string): boolean {
+  const [root, realPath] = [folder, path].map((one) => lookAt(one, realpathSync.native))
+  return root !== undefined && realPath !== undefined && isPathInside(root, realPath)
 }
 
 function isSame(path: string, other: string): boolean {

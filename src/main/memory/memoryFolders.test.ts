@@ -104,9 +104,13 @@ test('an unpacked folder that names the repository of another project stands for
     'c/own/config': `${GIT_CONFIG}\tworktree = <root>/bank\n`,
     'd/.git': 'gitdir: \0\n',
     'e/a.ts': '',
+    'f/.git': 'gitdir: ./own\n',
+    // As some programs write it, also where it says nothing new.
+    'blog/.git/config': `${GIT_CONFIG}\tworktree = <root>/blog\n`,
   })
   execFileSync('mkfifo', [join(root, 'e', '.git')])
-  expect(['a', 'b', 'c', 'd', 'e'].map(find)).toEqual(['/a', '/b', '/c/own', '/d', '/e'])
+  symlinkSync(join(root, 'blog/.git'), join(root, 'f/own'))
+  expect(['a', 'b', 'c', 'd', 'e', 'f'].map(find)).toEqual(['/a', '/b', '/c/own', '/d', '/e', '/f'])
 })
 
 test('each submodule begins with a copy of what all of them have remembered together', () => {
