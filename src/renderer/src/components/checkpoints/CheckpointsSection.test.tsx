@@ -11,9 +11,11 @@ import { expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
-import { readDraft } from '../sessions/sessionDrafts.ts'
+import { COMPOSER_FOCUS_EVENT, readDraft } from '../sessions/sessionDrafts.ts'
 import { sessionOf, snapshotOf } from '../sessions/sessions.fixture.ts'
+import { Opener } from '../ui/Opener.fixture.tsx'
 import { CheckpointsSection } from './CheckpointsSection.tsx'
+import { UndoDialog } from './UndoDialog.tsx'
 
 const message = `Say hello. ${'Kindly. '.repeat(50)}`
 const picture = 'data:image/png;base64,AAAA'
@@ -100,4 +102,29 @@ test('a person reads what goes before it goes, and why it cannot', async () => {
   expect((await screen.findByRole('dialog')).textContent).toContain('a.txt')
   await click('Put back')
   await waitFor(() => expect(done.slice(4)).toEqual([['restore', 0], 'conversation']))
+})
+
+test('whoever has gone back writes on, and whoever has not is where they were', async () => {
+  bridge.answer({
+    'session:list': [sessionOf('greeter')],
+    'checkpoint:list': [{ runCount: 0, ref: 'r', createdAt: 0, nextMessage: 'Say hello' }],
+    'checkpoint:restore': undefined,
+    'rewind:pendingCheck': { pending: false },
+    'rewind:preview': { messagesRemoved: 0, filesRestored: [], blockedReasons: [] },
+  })
+  render(
+    <AppStoreProvider>
+      <Opener name="Menu">{(onClose) => <UndoDialog sessionId="greeter" onClose={onClose} />}</Opener>
+      <textarea />
+    </AppStoreProvider>,
+  )
+  const composer = screen.getByRole('textbox')
+  window.addEventListener(COMPOSER_FOCUS_EVENT, () => composer.focus(), { once: true })
+  await click('Menu')
+  await click('Close')
+  await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('button', { name: 'Menu' })))
+  await click('Menu')
+  await click(/^Files only/)
+  await click('Put back')
+  await waitFor(() => expect(document.activeElement).toBe(composer))
 })

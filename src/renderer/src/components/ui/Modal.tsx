@@ -13,6 +13,8 @@ interface LayerProps {
   title: string
   children?: ReactNode
   className?: string
+  /** May send the focus on, and prevent that it returns to what opened the dialog. */
+  onCloseAutoFocus?(event: Event): void
 }
 
 /** Whatever has the attribute `data-autofocus` inside has the focus first. */
@@ -33,11 +35,13 @@ export function Modal({
   dismissible = true,
   children,
   className,
+  onCloseAutoFocus,
 }: ModalProps) {
   return (
     <Layer
       open={open}
       onOpenChange={dismissible ? onOpenChange : undefined}
+      onCloseAutoFocus={onCloseAutoFocus}
       className={cn(
         'top-1/2 left-1/2 max-h-[calc(100dvh-32px)] w-[calc(100vw-32px)] max-w-110 -translate-x-1/2 -translate-y-1/2 animate-fade',
         'rounded-dialog border border-border',
@@ -57,7 +61,7 @@ export function Modal({
   )
 }
 
-export interface SheetProps extends Omit<LayerProps, 'title'> {
+export interface SheetProps extends Omit<LayerProps, 'title' | 'onCloseAutoFocus'> {
   title: ReactNode
   side?: 'left' | 'right' | 'bottom'
 }
@@ -89,13 +93,14 @@ export function Sheet({ open, onOpenChange, title, side = 'right', children, cla
   )
 }
 
-type OpenLayerProps = Pick<LayerProps, 'children' | 'className'> & { onOpenChange?: LayerProps['onOpenChange'] }
+type OpenLayerProps = Pick<LayerProps, 'children' | 'className' | 'onCloseAutoFocus'> &
+  Partial<Pick<LayerProps, 'onOpenChange'>>
 
 function Layer({ open, ...rest }: OpenLayerProps & { open: boolean }) {
   return open && <OpenLayer {...rest} />
 }
 
-function OpenLayer({ onOpenChange, children, className }: OpenLayerProps) {
+function OpenLayer({ onOpenChange, onCloseAutoFocus, children, className }: OpenLayerProps) {
   // Asked before the first render reaches the page, since a field inside may take the focus with it.
   const [opener] = useState(findOpener)
   return (
@@ -118,8 +123,9 @@ function OpenLayer({ onOpenChange, children, className }: OpenLayerProps) {
             if ((event.target as Element).closest('[data-global-shortcuts-disabled]')) event.preventDefault()
           }}
           onCloseAutoFocus={(event) => {
+            onCloseAutoFocus?.(event)
+            if (!event.defaultPrevented) opener?.focus()
             event.preventDefault()
-            opener?.focus()
             // The second half of a double click falls on the page, and would take the focus away again.
             addEventListener('mousedown', (press) => press.detail > 1 && press.preventDefault(), { once: true })
           }}
