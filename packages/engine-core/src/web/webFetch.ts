@@ -11,10 +11,7 @@ export interface WebFetchOptions extends Partial<Network> {
 }
 
 /** Answers the text of a web page. Of a long one, it is what comes closest to the prompt. */
-export function createWebFetchExecutor({
-  mayFollow = () => true,
-  ...network
-}: WebFetchOptions = {}): WebFetchExecutor {
+export function createWebFetchExecutor({ mayFollow = () => true, ...network }: WebFetchOptions = {}): WebFetchExecutor {
   return async (url, prompt, context) => {
     const { signal } = context
     prepareReader()

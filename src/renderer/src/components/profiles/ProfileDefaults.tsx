@@ -55,7 +55,9 @@ export function ProfileDefaults() {
         <ModelSelect
           label={t('profiles.vision')}
           model={vision ?? undefined}
-          others={[{ label: t('profiles.visionNone'), isCurrent: !vision && !isVisionDamaged, onPick: () => setVision(null) }]}
+          others={[
+            { label: t('profiles.visionNone'), isCurrent: !vision && !isVisionDamaged, onPick: () => setVision(null) },
+          ]}
           onPick={(model) => setVision(toPair(model))}
         />
         {isVisionDamaged && <InlineError className="mt-2">{t('settings.valueDamaged')}</InlineError>}
