@@ -296,6 +296,15 @@ test('a removed tool stays away, unless it belongs to somebody who can bring it 
   }
 })
 
+test.each([{ toolTimeoutMs: 7_000 }, { toolTimeoutMs: 60_000, executorOptions: { bash: { timeoutMs: 7_000 } } }])(
+  'a session sets the time limit of its commands: %j',
+  async (limits) => {
+    await core.start({ config: { ...config, ...limits }, interactive: true })
+    const tools = await core.listSessionTools(sessionId)
+    expect(tools.find(({ name }) => name === 'run_commands')?.description).toContain('stopped after 7 seconds')
+  },
+)
+
 test.skipIf(process.platform === 'win32')('commands show their last lines while they print', async () => {
   const wait = 'until [ -e go ]; do sleep 0.02; done'
   const commands = [`seq 90000; printf 'half é'; ${wait}; echo; seq 90000`, `echo beside; ${wait}`]

@@ -14,7 +14,7 @@ import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import type { CompactionSettings } from '../extensions/context/index.ts'
 import type { SessionArtifacts, SessionMetadata, SessionService } from '../sessions/index.ts'
 import type { LateToolFamily, SessionToolFamily, ToolSource } from '../tool-index/index.ts'
-import type { ToolExecutors } from '../tools/index.ts'
+import type { ToolExecutors, ToolRoutingRule } from '../tools/index.ts'
 
 export type TarvoCoreOptions = SharedOptions &
   (
@@ -57,6 +57,10 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   readMode?: () => string
   /** False leaves the built-in tools out. */
   enableTools?: boolean
+  /** Which built-in tools some models get in place of others. The engine's own rules when absent, none for an empty list. */
+  toolRoutingRules?: readonly ToolRoutingRule[]
+  /** The time limit of a command, a search and the reading of a file. */
+  toolTimeoutMs?: number
   /** Offered beside the built-in tools, whose names they must not have. */
   toolFamilies?: readonly SessionToolFamily[]
   /** Leaves out tools that the agent must not have, whoever brings them. */
@@ -87,7 +91,7 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   compaction?: CompactionSettings
   /** Laid over those of the host. */
   toolExecutors?: ToolExecutors
-  /** For the engine's own executors. */
+  /** For the engine's own executors. The time limit of `bash` goes before `toolTimeoutMs`. */
   executorOptions?: ExecutorOptions
 }
 

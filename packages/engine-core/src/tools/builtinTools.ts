@@ -61,7 +61,7 @@ export function createBuiltinFamilies(request: BuiltinToolsListRequest): Builtin
   const built = createBuiltinTools({
     ...flags,
     cwd,
-    bashTimeoutMs: timeoutMs,
+    bashTimeoutMs: executorOptions?.bash?.timeoutMs ?? timeoutMs,
     searchTimeoutMs: timeoutMs,
     fileReadTimeoutMs: timeoutMs,
     executorOptions,

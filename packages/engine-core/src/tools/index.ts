@@ -7,4 +7,4 @@ export type { AskQuestionExecutor, AskQuestionsExecutor, Question } from './ques
 export { declareBuiltinTool } from './toolFamilies.ts'
 export type { ToolIndexDescriptor, ToolPermission } from './toolFamilies.ts'
 export type { ToolExecutors } from './toolExecutors.ts'
-export { resolveContextMode } from './toolPresets.ts'
+export { resolveContextMode, type ToolRoutingRule } from './toolPresets.ts'
