@@ -51,7 +51,7 @@ test('an agent learns how many files there are, and sees the first ones in order
   ])
   expect(await glob('*.md', root, context)).toBe(`Found 1 file matching pattern: *.md\n\n${join(root, 'a.md')}`)
   expect(await glob('*.js', root, context)).toBe('No files found matching pattern: *.js')
-  for (const pattern of ['./*.md', './a.md', '.\\a.md', join(root, '*.md'), join(root, 'a.md')]) {
+  for (const pattern of ['**/a.md', './*.md', './a.md', '.\\a.md', join(root, '*.md'), join(root, 'a.md')]) {
     expect(await glob(pattern, root, context)).toContain('1 file')
   }
 })

@@ -21,8 +21,8 @@ export function createGlobExecutor({ maxResults = 100, scope }: GlobOptions = {}
     throwIfAborted(signal)
     const relativePattern = toRelativePattern(pattern, cwd)
     const expression = compile(relativePattern, pattern)
-    // Rules out most files at a fraction of the cost.
-    const ending = /[^*?{}]*$/.exec(relativePattern)?.[0] ?? ''
+    // Rules out most files at a fraction of the cost. It begins behind a slash, since "**/" stands for no folder as well.
+    const ending = /[^*?{}/][^*?{}]*$/.exec(relativePattern)?.[0] ?? ''
     // Listing a large folder takes seconds. A stop ends the wait, and the listing goes on for others.
     const files = await raceWithAbort(getFileIndex(cwd), signal).catch((error: unknown) => {
       throwIfAborted(signal)
