@@ -47,6 +47,15 @@ test('each agent hears of the errors in its own files, once, also when their lin
   expect([await hear(), await hear()]).toEqual([['b.ts:1:1 - error TS1: wrong two'], []])
 })
 
+test('of many errors, those that an agent has not been shown come with its next message', async () => {
+  const { write, note, hear } = open()
+  write('a.ts', 'wrong\n'.repeat(25))
+  note('agent', 'a.ts')
+  expect((await hear()).slice(-2)).toEqual(['a.ts:20:1 - error TS1: wrong', expect.stringContaining('and 5 more')])
+  expect(await hear()).toEqual([21, 22, 23, 24, 25].map((line) => `a.ts:${line}:1 - error TS1: wrong`))
+  expect(await hear()).toEqual([])
+})
+
 test('nobody hears of an error that a person has mended, or whose file is gone', async () => {
   const { write, remove, note, hear } = open()
   for (const name of ['a.ts', 'b.ts']) write(name, 'wrong')

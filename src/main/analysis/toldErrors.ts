@@ -35,7 +35,8 @@ export class ToldErrors {
       mayTell(file) ? known.filter(({ isTold }) => !isTold).map((entry) => ({ file, entry })) : [],
     )
     if (news.length === 0) return undefined
-    const lines = news.slice(0, MAX_TOLD).map(({ file, entry: { error } }) => {
+    const told = news.slice(0, MAX_TOLD)
+    const lines = told.map(({ file, entry: { error } }) => {
       const place = error.line === undefined ? '' : `:${error.line + 1}:${(error.character ?? 0) + 1}`
       return `${toPath(file)}${place} - error TS${error.code}: ${error.message}`
     })
@@ -45,7 +46,7 @@ export class ToldErrors {
     return {
       text: `[SYSTEM] The compiler finds errors in files that you have changed:\n${lines.join('\n')}`,
       confirm() {
-        for (const { entry } of news) entry.isTold = true
+        for (const { entry } of told) entry.isTold = true
       },
     }
   }
