@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import {
+  chmodSync,
   copyFileSync,
   existsSync,
   mkdirSync,
@@ -32,6 +33,7 @@ async function openWorld(workspace = '.') {
     ...world,
     background,
     sessionId,
+    repository,
     git,
     write(path: string, content: string | Buffer) {
       mkdirSync(dirname(join(repository, path)), { recursive: true })
@@ -51,6 +53,34 @@ const run = (...commands: string[]): AnswerPart => ({ call: 'run_commands', inpu
 const edit = (path: string, old_text: string | undefined, new_text: string): AnswerPart => {
   return { call: 'editor', input: { path, old_text, new_text } }
 }
+
+test.skipIf(process.platform === 'win32')('what only its owner can read stays so after an undo', async () => {
+  const { ask, git, invoke, read, repository, server, sessionId, write } = await openWorld()
+  const modes: Record<string, number> = {
+    'committed.pem': 0o600,
+    'changed.txt': 0o600,
+    'keys/deleted.txt': 0o600,
+    'keys/group.txt': 0o640,
+    'script.sh': 0o700,
+    'open.txt': 0o644,
+    '.env': 0o600,
+  }
+  write('.gitignore', '.env\n')
+  for (const [path, mode] of Object.entries(modes)) {
+    write(path, 'old')
+    chmodSync(join(repository, path), mode)
+  }
+  git('add', 'committed.pem')
+  git('commit', '--quiet', '--message=First')
+  const change = 'rm -r keys committed.pem open.txt .env; echo new >> changed.txt; rm script.sh; echo new > script.sh'
+  server.play([edit('.env', undefined, 'new'), run(change), 'Done.'])
+  await ask('work')
+  await invoke('rewind:apply', { sessionId, checkpointRunCount: 0 })
+  const readMode = (path: string) => statSync(join(repository, path)).mode & 0o777
+  expect(Object.fromEntries(Object.keys(modes).map((path) => [path, readMode(path)]))).toEqual(modes)
+  expect(readMode('keys')).toBe(0o755)
+  expect(Object.keys(modes).map((path) => read(path).toString())).toEqual(Array(7).fill('old'))
+})
 
 test('a first turn that edits, creates, deletes and commits files is taken back, and the next one works', async () => {
   const world = await openWorld()

@@ -11,6 +11,7 @@ import {
   runGit,
   snapshotSettings,
 } from '@loomdesk/engine-core'
+import { ClosedFiles } from './closedFiles.ts'
 
 /** Larger files are left out unless they are committed: a repository would grow by each state of a database. */
 const MAX_BYTES = 50 * 1024 * 1024
@@ -27,6 +28,12 @@ interface Entry {
   /** Its mode and its content, as git names them. */
   info: string
   path: string
+}
+
+/** What lies at a path, if anything does. */
+interface Found {
+  path: string
+  found: Stats | undefined
 }
 
 interface Places {
@@ -46,6 +53,7 @@ interface Places {
 export class ExactRepository {
   readonly #folder: string
   readonly #directory: string
+  readonly #closed: ClosedFiles
   #places: Promise<Places> | undefined
 
   /** `root` is the session's own folder, beside those of other sessions. */
@@ -53,6 +61,7 @@ export class ExactRepository {
     this.#folder = folder
     // A session can move to another folder, and its sub-folders to another repository.
     this.#directory = join(root, createHash('sha256').update(folder).digest('hex').slice(0, 16))
+    this.#closed = new ClosedFiles(folder, closedBeside(this.indexPath))
   }
 
   /** Where its index and other passing files lie. */
@@ -76,16 +85,32 @@ export class ExactRepository {
     }
   }
 
-  /** Changes the files that differ between what `capture` has just answered and another tree, and no others. */
-  async restore(from: string, to: string): Promise<void> {
+  /** Which of some files not everybody may read. They are to be put back by themselves. */
+  listClosed(paths: readonly string[]): string[] {
+    const modes = this.#closed.read() ?? {}
+    return paths.filter((path) => Object.hasOwn(modes, path))
+  }
+
+  /**
+   * Changes the files that differ between what `capture` has just answered and another tree, and no others. `closed` names them
+   * where not everybody may read them.
+   */
+  async restore(from: string, to: string, closed: readonly string[] = []): Promise<void> {
     await rm(`${this.indexPath}.lock`, { force: true })
-    await this.#git(['read-tree', '-m', '-u', from, to])
+    const args = ['read-tree', '-m', '-u', from, to]
+    if (closed.length === 0) await this.#git(args)
+    else await this.#closed.whileWriting(closed, () => this.#git(args, { writesClosed: true }))
   }
 
   /** The same for some of the paths, whatever has become of them since. */
   async restorePaths(to: string, paths: readonly string[]): Promise<void> {
     const args = ['--literal-pathspecs', 'restore', `--source=${to}`, '--staged', '--worktree']
-    await this.#git([...args, '--pathspec-from-file=-', '--pathspec-file-nul'], { input: paths.join('\0') })
+    const write = (some: readonly string[], writesClosed: boolean) =>
+      this.#git([...args, '--pathspec-from-file=-', '--pathspec-file-nul'], { input: some.join('\0'), writesClosed })
+    const closed = new Set(this.listClosed(paths))
+    const open = paths.filter((path) => !closed.has(path))
+    if (closed.size > 0) await this.#closed.whileWriting([...closed], () => write([...closed], true))
+    if (open.length > 0) await write(open, false)
   }
 
   /** Which of some files the last capture holds as they were. */
@@ -123,7 +148,12 @@ export class ExactRepository {
     // Left by a process that was killed.
     await clear(index)
     const { index: tracked } = await this.#open()
-    const begun = known === undefined ? await this.#begin(index) : []
+    const closed = this.#findNotes(known)
+    const [begun, unchanged] = await Promise.all([
+      known === undefined ? this.#begin(index) : [],
+      // A change of its mode alone makes git list a file, too.
+      closed ? [] : this.#lookAtAll(known),
+    ])
     if (known !== undefined) await copyIndex(known, index)
 
     const here = ['--', '.', ...leaveOutInstalled(this.#folder)]
@@ -147,7 +177,8 @@ export class ExactRepository {
       entry.startsWith('S ') && !others.has(entry.slice(2)) ? entry.slice(2) : [],
     )
     const paths = [...changed, ...added, ...ignored, ...again].filter((path) => !others.has(path))
-    const { present, gone, leftOut } = await this.#divide(paths, new Set(isOutdated ? paths : changed))
+    const { entries, present, gone, leftOut } = await this.#divide(paths, new Set(isOutdated ? paths : changed))
+    this.#closed.note(closed ?? {}, [...unchanged, ...entries])
     if (again.length > 0) {
       await this.#git(['update-index', '--no-skip-worktree', '-z', '--stdin'], { index, input: again.join('\0') })
     }
@@ -164,9 +195,7 @@ export class ExactRepository {
 
   /** Which files have to be taken in, and which the index must not know any more. Some of them may be committed. */
   async #divide(paths: readonly string[], known: ReadonlySet<string>) {
-    const entries = await Promise.all(
-      paths.map(async (path) => ({ path, found: await lstat(join(this.#folder, path)).catch(() => undefined) })),
-    )
+    const entries = await this.#look(paths)
     const mayBeTracked = entries.some(({ path, found }) => found && found.size > MAX_BYTES && known.has(path))
     const tracked = new Set(mayBeTracked ? await this.#listRepository(['ls-files', '-z', '--', '.']) : [])
     const present: string[] = []
@@ -181,7 +210,24 @@ export class ExactRepository {
       if (isFile && !isLarge) present.push(path)
       else if (known.has(path)) gone.push(path)
     }
-    return { present, gone, leftOut }
+    return { entries, present, gone, leftOut }
+  }
+
+  /** Those of the session, or else those beside another one's index. */
+  #findNotes(index: string | undefined): ReturnType<ClosedFiles['read']> {
+    const ofOther = index === undefined ? undefined : new ClosedFiles(this.#folder, closedBeside(index))
+    return this.#closed.read() ?? ofOther?.read()
+  }
+
+  async #lookAtAll(index: string | undefined): Promise<Found[]> {
+    const args = ['ls-files', '-z', '--', '.']
+    return this.#look(await (index === undefined ? this.#listRepository(args) : this.#list(args, { index })))
+  }
+
+  #look(paths: readonly string[]): Promise<Found[]> {
+    return Promise.all(
+      paths.map(async (path) => ({ path, found: await lstat(join(this.#folder, path)).catch(() => undefined) })),
+    )
   }
 
   /**
@@ -289,14 +335,18 @@ export class ExactRepository {
 
   async #git(
     args: readonly string[],
-    { index = this.indexPath, input, workTree }: { index?: string; input?: string; workTree?: string } = {},
+    {
+      index = this.indexPath,
+      workTree,
+      ...run
+    }: { index?: string; input?: string; workTree?: string; writesClosed?: boolean } = {},
   ): Promise<string> {
     const { settings, objects, prefix, ...places } = await this.#open()
     const folder = workTree === undefined ? this.#folder : join(workTree, prefix)
     const { stdout } = await runGit(folder, args, {
       repository: { directory: this.#directory, objects, workTree: workTree ?? places.workTree },
       index,
-      input,
+      ...run,
       filters: settings,
       settings: snapshotSettings,
       maxBytes: Infinity,
@@ -347,6 +397,9 @@ const FOLDER = 'folder'
 
 /** Beside the index of a session: how that of the repository was when the session has looked for what it tracks. */
 const stateBeside = (index: string) => `${index}.tracked`
+
+/** Beside the index of a session: the modes of files that not everybody may read. */
+const closedBeside = (index: string) => `${index}.closed`
 
 const describeEntries = (entries: readonly Entry[]) => entries.map(({ info, path }) => `${info}\t${path}`).join('\0')
 

@@ -1,7 +1,11 @@
 import { createHash } from 'node:crypto'
-import { lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { dirname } from 'node:path'
-import { readJsonFile, writeFileAtomicPreservingMode, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { chmodSync, existsSync, lstatSync, readFileSync, rmSync, statSync } from 'node:fs'
+import {
+  readJsonFile,
+  writeFileAtomic,
+  writeFileAtomicPreservingMode,
+  writeJsonAtomic,
+} from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 
 /** What an agent has done to a file in one turn. */
@@ -10,10 +14,18 @@ const Change = z.object({
   at: z.number(),
   /** The file as it was, in Base64. Missing when there was none. */
   before: z.string().optional(),
+  /** Who could read it. Earlier versions have not noted it. */
+  mode: z.number().optional(),
   /** A digest of what the agent has left. Missing until its turn is over. */
   left: z.string().optional(),
 })
 type Change = z.infer<typeof Change>
+
+interface UndoneFile extends Pick<Change, 'mode' | 'path'> {
+  /** Nothing where the undo removes it. */
+  contents: Buffer | undefined
+  isKept: boolean
+}
 
 /** Digests are never empty. */
 const NO_FILE = ''
@@ -33,7 +45,9 @@ export class IgnoredFiles {
   remember(path: string, at: number): void {
     const changes = this.#read()
     if (changes.some((change) => change.path === path && change.left === undefined)) return
-    this.#write([...changes, { path, at, before: readIfFile(path)?.toString('base64') }])
+    const before = readIfFile(path)
+    const mode = before && statSync(path).mode & 0o777
+    this.#write([...changes, { path, at, before: before?.toString('base64'), mode }])
   }
 
   /** The files of the turn that is ending. */
@@ -58,28 +72,33 @@ export class IgnoredFiles {
    * What an undo would do to the files that agents have changed since a time. One that somebody else has changed stays, or
    * goes back to what they had made of it.
    */
-  findUndone(since: number): { path: string; contents: Buffer | undefined; isKept: boolean }[] {
+  findUndone(since: number): UndoneFile[] {
     const changes = this.#read().filter(({ at }) => at >= since)
     return [...Map.groupBy(changes, ({ path }) => path)].map(([path, ofFile]) => {
       const present = readIfFile(path)
       let contents = present
-      for (const { before, left } of ofFile.toReversed()) {
-        if (digest(contents) !== left) break
-        contents = decode(before)
+      let mode: number | undefined
+      for (const change of ofFile.toReversed()) {
+        if (digest(contents) !== change.left) break
+        contents = decode(change.before)
+        mode = change.mode
       }
-      return { path, contents, isKept: digest(contents) === digest(present) }
+      return { path, contents, mode, isKept: digest(contents) === digest(present) }
     })
   }
 
   undo(since: number): void {
-    for (const { path, contents, isKept } of this.findUndone(since)) {
+    for (const { path, contents, mode, isKept } of this.findUndone(since)) {
       if (isKept) continue
       if (contents === undefined) {
         rmSync(path, { force: true })
         continue
       }
-      mkdirSync(dirname(path), { recursive: true })
-      writeFileAtomicPreservingMode(path, contents)
+      if (existsSync(path)) {
+        // Before it holds again what was closed to others.
+        if (mode !== undefined) chmodSync(path, mode)
+        writeFileAtomicPreservingMode(path, contents)
+      } else writeFileAtomic(path, contents, { mode })
     }
     this.#write(this.#read().filter(({ at }) => at < since))
   }

@@ -215,7 +215,11 @@ export class WorkspaceHistory {
 
   /** Changes the files that differ between what `capture` has just answered and another state, and no others. */
   async restore(from: string, to: string): Promise<void> {
-    await this.#exact.restore(from, await this.#findTree(to))
+    const target = await this.#findTree(to)
+    const closed = this.#exact.listClosed(await this.listDifferences(from, target))
+    const between = closed.length > 0 ? await this.mix(from, target, closed) : from
+    if (closed.length > 0) await this.#exact.restore(from, between, closed)
+    await this.#exact.restore(between, target)
   }
 
   /** The same for some of the paths, whatever has become of them since. */

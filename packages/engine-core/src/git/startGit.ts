@@ -22,6 +22,8 @@ export interface GitRun {
   maxBytes?: number
   /** Answers no more than so much, and ends git there. */
   firstBytes?: number
+  /** Nobody else can read the files that it writes, from their first moment on. Windows has no such modes. */
+  writesClosed?: boolean
   signal?: AbortSignal
 }
 
@@ -59,22 +61,21 @@ export function startGit(cwd: string, args: readonly string[], options: GitRun) 
   const program = executableCandidates('git', process.platform, env).find((path) => existsSync(path)) ?? 'git'
   return new Promise<{ stdout: string; stderr: string }>((resolve, reject) => {
     const limits = { signal, maxBuffer: firstBytes ?? options.maxBytes ?? MAX_OUTPUT_BYTES }
-    const child = execFile(
-      program,
-      ['-C', cwd, ...args],
-      { env, ...limits, windowsHide: true },
-      (error, stdout, stderr) => {
-        const isEnough = firstBytes !== undefined && error?.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER'
-        if (!error || isEnough) {
-          resolve({ stdout, stderr: stderr.trim() })
-          return
-        }
-        const exitCode = typeof error.code === 'number' ? error.code : undefined
-        // That there is nothing to commit is no error to git, and stands in its output.
-        const message = stderr.trim() || stdout.trim() || error.message
-        reject(signal?.aborted ? signal.reason : new GitError(message, exitCode, error))
-      },
-    )
+    const command = [program, '-C', cwd, ...args]
+    // The mask of this process would hold for all that it writes meanwhile.
+    const isMasked = options.writesClosed && process.platform !== 'win32'
+    const [file = '', ...rest] = isMasked ? ['/bin/sh', '-c', 'umask 077; exec "$@"', 'sh', ...command] : command
+    const child = execFile(file, rest, { env, ...limits, windowsHide: true }, (error, stdout, stderr) => {
+      const isEnough = firstBytes !== undefined && error?.code === 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER'
+      if (!error || isEnough) {
+        resolve({ stdout, stderr: stderr.trim() })
+        return
+      }
+      const exitCode = typeof error.code === 'number' ? error.code : undefined
+      // That there is nothing to commit is no error to git, and stands in its output.
+      const message = stderr.trim() || stdout.trim() || error.message
+      reject(signal?.aborted ? signal.reason : new GitError(message, exitCode, error))
+    })
     // A git that ends before it has read everything breaks the pipe. Its exit code says more.
     child.stdin?.on('error', () => {})
     child.stdin?.end(input)
