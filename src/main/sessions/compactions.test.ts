@@ -31,20 +31,21 @@ function inOrder(answers: readonly Answer[], summary: Answer = SUMMARY): Answer[
   return Array.from({ length: 200 }, () => next)
 }
 
-type World = Awaited<ReturnType<typeof prepareWorld>>
-
 const read = (path: string) => ({ call: 'read_files', input: { files: [{ path }] } })
+
+/** Long words, since each is streamed by itself. */
+const long = (characters: number) => `${'-'.repeat(99)} `.repeat(characters / 100)
 
 const isCompaction = ({ kind }: EventEnvelope) => kind === 'compaction-boundary'
 
 test('a turn of sixty tool calls fits into a small window, and people keep every word', async () => {
-  const { server, project, start } = await prepareWorld({ strict: true, contextWindow: 32_000 })
+  const { server, project, start } = await prepareWorld({ strict: true, contextWindow: 64_000 })
   const files = Array.from({ length: 60 }, (_, index) => `file-${index}.txt`)
-  for (const path of files) writeFileSync(join(project, path), `${path} `.repeat(400))
+  for (const path of files) writeFileSync(join(project, path), `${path} `.repeat(800))
   server.play(inOrder([...files.map(read), 'All read.', 'Again.']))
   const { sessions, create, event, readTexts } = await start()
   const { id: sessionId } = create(project, { mode: 'yolo' })
-  await sessions.settings.setContextWindow(sessionId, 32_000)
+  await sessions.settings.setContextWindow(sessionId, 64_000)
   await sessions.delivery.send({ sessionId, text: 'Read them all, please' })
   await event(isTurnEnd)
 
@@ -130,14 +131,14 @@ test('a conversation that a person has summed up begins with the summary, also a
 })
 
 /** A session whose next request is too long for its model. */
-async function fillWindow(summary: Answer, services?: Parameters<World['start']>[0]) {
+async function fillWindow(summary: Answer) {
   const world = await prepareWorld()
-  const run = await world.start(services)
+  const run = await world.start()
   const { id: sessionId } = run.create(world.project, { mode: 'yolo' })
-  world.server.play(inOrder(['One. '.repeat(6_000), 'Two.', 'Three.'], summary))
+  world.server.play(inOrder([long(60_000), 'Two.', 'Three.'], summary))
   await run.sessions.delivery.send({ sessionId, text: 'A long story' })
   await run.event(isTurnEnd)
-  await run.sessions.settings.setContextWindow(sessionId, 12_000)
+  await run.sessions.settings.setContextWindow(sessionId, 30_000)
   return { ...world, ...run, sessionId }
 }
 
@@ -193,7 +194,7 @@ test('where nobody knows how much the model takes, the agent reads less after th
   const { server, project, start } = await prepareWorld()
   const { sessions, create, event, readTexts } = await start()
   const { id: sessionId } = create(project, { mode: 'yolo' })
-  server.play(inOrder(['One. '.repeat(6_000), 'Two. '.repeat(2_000), 'Three.']))
+  server.play(inOrder([long(30_000), long(10_000), 'Three.']))
   const ask = async (text: string, turns: number) => {
     await sessions.delivery.send({ sessionId, text })
     await event(isTurnEnd, turns)
@@ -230,12 +231,8 @@ test('a file that a person has closed to the agent comes with no summary', async
 })
 
 test('what a smaller model could not read is summed up before it takes over', async () => {
-  const { server, sessions, sessionId, event } = await fillWindow(SUMMARY, {
-    providers: {
-      resolveContextWindow: ({ modelId, contextWindow }) =>
-        contextWindow ?? (modelId === 'pretend-small' ? 10_000 : undefined),
-    },
-  })
+  const { server, providers, sessions, sessionId, event } = await fillWindow(SUMMARY)
+  await providers.updateRecord('account', () => ({ manualModelContextWindows: { 'pretend-small': 18_000 } }))
   await sessions.settings.setContextWindow(sessionId, undefined)
   await sessions.settings.setModel({ sessionId, providerId: 'account', modelId: 'pretend-small' })
   expect(server.requests.at(-1)?.body.model).toBe('pretend-large')
@@ -246,8 +243,8 @@ test('what a smaller model could not read is summed up before it takes over', as
 })
 
 test('a model of unknown size says itself when a conversation is too long', async () => {
-  const { server, project, start } = await prepareWorld({ contextWindow: 9_000 })
-  server.play(inOrder(['One. '.repeat(6_000), 'Two.', 'Three.']))
+  const { server, project, start } = await prepareWorld({ contextWindow: 18_000 })
+  server.play(inOrder([long(60_000), 'Two.', 'Three.']))
   const { sessions, create, event, events } = await start()
   const { id: sessionId } = create(project)
   for (const [index, text] of ['A long story', 'Go on', 'And then?'].entries()) {

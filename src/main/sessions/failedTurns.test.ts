@@ -3,10 +3,11 @@ import { isTurnEnd } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
 
 test('a failed turn says why for good, and is tried again without a second prompt', async () => {
-  const { server, project, start, restart } = await prepareWorld()
+  const { account, server, project, start, restart } = await prepareWorld()
   const refusal = { fail: 402, message: 'Your credit is used up. Key: sk-pretend' }
   server.play([refusal, refusal, 'Done.'])
   const first = await start()
+  await first.providers.upsertProvider({ ...account, apiKey: 'sk-pretend' })
   const { id: sessionId } = first.create(project)
   await first.sessions.delivery.send({ sessionId, text: 'Hello' })
   await first.event(isTurnEnd)

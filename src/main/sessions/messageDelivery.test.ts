@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { pngPicture } from '../../../test/support/picture.ts'
 import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
 import type { SessionModule } from './sessionModule.ts'
@@ -42,7 +43,7 @@ test('messages to a working agent wait, can be edited by one device at a time, o
   const { sessions, create, event, approve, readTexts } = await start()
   const { id: sessionId } = create(project)
   await sessions.delivery.send({ sessionId, text: 'Begin' })
-  const images = ['data:image/png;base64,AA']
+  const images = [`data:image/png;base64,${pngPicture()}`]
   for (const text of ['wrong', 'later', 'now']) await sessions.delivery.send({ sessionId, text, images })
   const [wrong, later, now] = (await sessions.readSnapshot(sessionId)).active.queue.map(({ id }) => id)
 
@@ -114,16 +115,17 @@ test('a session whose engine did not start answers the next message', async () =
 test('a message that cannot be answered is refused, and reaches no model', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([[{ usage: { input: 2_000_000, output: 0 } }, 'One.'], 'Two.'])
-  const { sessions, create, event, provider } = await start()
+  const { sessions, create, event, providers } = await start()
   const { id: sessionId } = create(project, { spendLimitUsd: 2 })
   const send = (text: string) => sessions.delivery.send({ sessionId, text })
   await expect(send(' ')).rejects.toThrow('needs a text')
-  provider.models = []
+  const hide = (...hiddenModels: string[]) => providers.updateRecord('account', () => ({ hiddenModels }))
+  await hide('pretend-large', 'pretend-small')
   await expect(send('Hello')).rejects.toThrow('Este agente está oculto')
   expect(server.requests).toHaveLength(0)
-  expect(sessions.store.get(sessionId)?.title).toBe('project')
+  expect(sessions.store.get(sessionId)?.title).toBe('Trial')
 
-  provider.models = ['pretend-small']
+  await hide('pretend-large')
   await send('Hello')
   await event(isTurnEnd)
   expect(server.requests).toMatchObject([{ body: { model: 'pretend-small' } }])
@@ -135,15 +137,17 @@ test('a message that cannot be answered is refused, and reaches no model', async
 })
 
 test('a session whose provider was deleted leaves the choice of another model to the person', async () => {
-  const { server, project, start } = await prepareWorld()
+  const { account, server, project, start } = await prepareWorld()
   server.play(['One.'])
-  const { sessions, create, event, provider } = await start({ providers: { getProviderRecord: () => undefined } })
+  const { sessions, create, event, providers } = await start()
   const { id: sessionId } = create(project, { providerId: 'account', modelId: 'pretend-large' })
-  provider.models = ['pretend-small']
+  await providers.deleteProvider('account')
+  const { id: providerId } = await providers.upsertProvider({ ...account, id: undefined })
+  await providers.updateRecord(providerId, () => ({ models: ['pretend-small'] }))
   const message = { sessionId, text: 'Hello' }
   await expect(sessions.delivery.send(message)).rejects.toThrow('sessionRefusal.unknownModel')
   expect(server.requests).toHaveLength(0)
-  await sessions.settings.setModel({ sessionId, providerId: 'account', modelId: 'pretend-small' })
+  await sessions.settings.setModel({ sessionId, providerId, modelId: 'pretend-small' })
   await sessions.delivery.send(message)
   await event(isTurnEnd)
   expect(server.requests).toMatchObject([{ body: { model: 'pretend-small' } }])

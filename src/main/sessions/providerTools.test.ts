@@ -32,7 +32,9 @@ test('a program with an agent of its own finds and calls the tools of a session,
 
   const bridge = await sessions.providerTools.bridgeableSessionTools(sessionId)
   const names = tools.map(({ name }) => name)
-  expect(Object.keys(bridge)).toStrictEqual([...names, 'internal_tool_search', 'internal_tool_call'])
+  const mcp = sessions.providerTools.mcpSessionTools(sessionId)
+  expect(Object.keys(mcp)).toEqual(expect.arrayContaining(names))
+  expect(Object.keys(bridge)).toStrictEqual([...Object.keys(mcp), 'internal_tool_search', 'internal_tool_call'])
   expect(bridge.board_read?.inputSchema).toMatchObject({ type: 'object', required: ['title'] })
   expect(bridge.internal_tool_call?.inputSchema).not.toHaveProperty('$schema')
   const found = await bridge.internal_tool_search?.execute({ name: 'board_read', load: true })
@@ -51,8 +53,6 @@ test('a program with an agent of its own finds and calls the tools of a session,
   await gate.approvals.resolve({ sessionId, approvalId: request.payload.approvalId, decision: 'deny' })
   await expect(refusal).resolves.toContain('denied by user')
 
-  const mcp = sessions.providerTools.mcpSessionTools(sessionId)
-  expect(Object.keys(mcp)).toStrictEqual(names)
   expect(mcp.board_show?.inputSchema.safeParse({}).success).toBe(false)
   await expect(mcp.board_show?.execute({ title: 'a' })).resolves.toBe('In /tmp/board.png')
   await expect(mcp.board_draw?.execute({ title: 'a' })).rejects.toThrow('only non-text content')

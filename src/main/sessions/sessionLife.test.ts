@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { withFileLock } from '@loomdesk/engine-shared/storage'
 import { expect, test, vi } from 'vitest'
@@ -7,12 +7,14 @@ import { prepareWorld } from './prepareWorld.fixture.ts'
 
 test('a new session starts as the person last worked, unless they say otherwise', async () => {
   const { dataDir, project, start } = await prepareWorld()
-  const { sessions, create, provider, events } = await start()
+  const { sessions, create, events } = await start()
+  const configFile = join(dataDir, 'config.json')
+  const config = JSON.parse(readFileSync(configFile, 'utf8'))
+  const writeConfig = (settings: object) => writeFileSync(configFile, JSON.stringify({ ...config, ...settings }))
   // What an older version has written.
-  const oldConfig = { __loomdeskConfigVersion: 1, defaultPermissionMode: 'auto_edit' }
-  writeFileSync(join(dataDir, 'config.json'), JSON.stringify(oldConfig))
+  writeConfig({ __loomdeskConfigVersion: 1, defaultPermissionMode: 'auto_edit' })
   await sessions.modelChoice.rememberEffort('account', { thinking: true, reasoningEffort: 'max' })
-  expect(create(project)).toMatchObject({
+  expect(create(project, { title: undefined })).toMatchObject({
     title: 'project',
     state: 'idle',
     mode: 'auto',
@@ -35,41 +37,40 @@ test('a new session starts as the person last worked, unless they say otherwise'
   expect(() => create(project, { environmentId: 'ssh:unknown' })).toThrow('Unknown execution environment')
   expect(() => create(project, { providerId: 'account' })).toThrow('providerId and modelId together')
   expect(() => create(project, { providerId: 'account', modelId: 'gone' })).toThrow('"gone" is not among provider')
-  writeFileSync(join(dataDir, 'config.json'), '{"defaultMode":"yes"}')
+  writeConfig({ defaultMode: 'yes' })
   expect(() => create(project)).toThrow('The setting "defaultMode" must be one of plan, ask, auto, yolo.')
-  provider.models = []
+  writeConfig({ providers: [] })
   expect(() => create(project)).toThrow('no provider models are configured')
   expect(sessions.store.list()).toHaveLength(2)
 })
 
 test('a session is named after its first message, until a model or the person has a better name', async () => {
-  const { server, project, start } = await prepareWorld()
-  server.play(['One.'])
-  let answer = Promise.withResolvers<string>()
+  let answer = Promise.withResolvers<void>()
   const questions: string[] = []
-  const askOnce = async ({ userPrompt }: { userPrompt: string }) => {
-    questions.push(userPrompt)
-    return {
-      text: await answer.promise,
-      use: { account: 'account', provider: 'p', model: 'm', tokensIn: 1, tokensOut: 1, costUsd: 5 },
-    }
-  }
-  const { sessions, create } = await start({ askOnce })
-  const [first, second] = [create(project), create(project)]
+  const { server, project, start } = await prepareWorld({
+    nameConversation({ turns }) {
+      questions.push(turns.at(-1)?.text ?? '')
+      return [{ wait: answer.promise }, { usage: { input: 5_000_000, output: 0 } }, '"Broken login"']
+    },
+  })
+  server.play(['One.'])
+  const { sessions, create } = await start()
+  const [first, second] = [create(project, { title: undefined }), create(project, { title: undefined })]
   for (const { id: sessionId } of [first, second])
     await sessions.delivery.send({ sessionId, text: '# Fix the **login**' })
   expect(sessions.store.list().map(({ title }) => title)).toStrictEqual(['Fix the login', 'Fix the login'])
 
   sessions.changes.rename(second.id, 'Mine')
-  answer.resolve('"Broken login"')
+  answer.resolve()
   await expect.poll(() => sessions.store.get(first.id)?.title).toBe('Broken login')
   expect(sessions.store.get(second.id)).toMatchObject({ title: 'Mine', spentUsd: expect.closeTo(5, 1) })
 
   // A whole log file.
   answer = Promise.withResolvers()
-  const { id: sessionId } = create(project)
+  const { id: sessionId } = create(project, { title: undefined })
   await sessions.delivery.send({ sessionId, text: 'error\n'.repeat(100_000) })
-  expect([sessions.store.get(sessionId)?.title.length, questions.at(-1)?.length]).toEqual([2_000, 2_000])
+  expect(sessions.store.get(sessionId)?.title).toHaveLength(2_000)
+  await expect.poll(() => questions.at(-1)?.length).toBe(2_000)
 })
 
 test('whoever reads a session when its turn ends learns what the turn took, also from a slow disk', async () => {
@@ -121,12 +122,10 @@ test('a turn that waits for the person goes on as soon as they let the agent wor
 })
 
 test('a search that the provider runs on its own side is shown, and needs no answer', async () => {
-  const { server, project, start } = await prepareWorld()
+  const { account, server, project, start } = await prepareWorld()
   server.play([['I look it up.', { search: 'news' }, 'Nothing new.']])
-  const connection = { providerId: 'anthropic', baseUrl: server.url, apiKey: 'any', accountId: 'a', capabilities: [] }
-  const { sessions, create, event, events, readTexts } = await start({
-    providers: { connect: ({ modelId }) => ({ ...connection, modelId }) },
-  })
+  const { providers, sessions, create, event, events, readTexts } = await start()
+  await providers.upsertProvider({ ...account, type: 'anthropic', apiKey: 'any' })
   const { id: sessionId } = create(project)
   await sessions.delivery.send({ sessionId, text: 'What is new?' })
   await event(isTurnEnd)
@@ -148,14 +147,9 @@ test('a file is named while the model still writes what goes into it', async () 
 test('model and effort change in the middle of a conversation, and only to what there is', async () => {
   const { server, project, start } = await prepareWorld()
   server.play([HARMLESS_COMMAND, 'One.', 'Two.'])
-  const { sessions, create, approve, event, events } = await start({
-    providers: {
-      resolveModelReasoning: (_, modelId) => ({
-        effortLevels: modelId === 'pretend-small' ? ['low'] : ['low', 'high'],
-        canDisableThinking: false,
-      }),
-    },
-  })
+  const { providers, sessions, create, approve, event, events } = await start()
+  const modelEffortScales = { 'pretend-large': 'low-high', 'pretend-small': 'low' }
+  await providers.updateRecord('account', () => ({ modelEffortScales }))
   const { id: sessionId } = create(project)
   await sessions.delivery.send({ sessionId, text: 'first' })
   await sessions.settings.setEffort(sessionId, { thinking: true, reasoningEffort: 'high' })

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { describe, expect, test } from 'vitest'
 import type { TokenUse } from '../providers/index.ts'
-import { HARMLESS_COMMAND, isTurnEnd, type OpenSessionsOptions } from './openSessions.fixture.ts'
+import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
 import type { SessionModule } from './sessionModule.ts'
 
@@ -15,7 +15,7 @@ describe('A message', () => {
     server.play({ Hello: [['Well', { wait: Infinity }]], 'Go on.': ['Yes.'] })
     const run = await start()
     const { sessions, create, event } = run
-    const { id: sessionId } = create(project)
+    const { id: sessionId } = create(project, { title: undefined })
     await sessions.delivery.send({ sessionId, text: 'Hello' })
     await event(({ kind, payload }) => kind === 'session-event' && JSON.stringify(payload).includes('Well'))
     await expect(sessions.readSnapshot(sessionId)).resolves.toMatchObject({
@@ -57,12 +57,12 @@ describe('A message', () => {
   })
 
   test('is answered with the corrected key after the provider has refused the first one', async () => {
-    const { server, project, start } = await prepareWorld()
+    const { account, server, project, start } = await prepareWorld()
     server.play([
       ({ headers }) => (headers.authorization === 'Bearer sk-right' ? 'Welcome.' : { fail: 401, message: 'Wrong key' }),
     ])
-    const { sessions, create, event, provider } = await start()
-    provider.apiKey = 'sk-wrong'
+    const { sessions, create, event, providers } = await start()
+    await providers.upsertProvider({ ...account, apiKey: 'sk-wrong' })
     const { id: sessionId } = create(project)
     await sessions.delivery.send({ sessionId, text: 'Hello' })
     await event(isTurnEnd)
@@ -71,7 +71,7 @@ describe('A message', () => {
       recovery: { status: 'paused', message: expect.stringContaining('HTTP') },
     })
 
-    provider.apiKey = 'sk-right'
+    await providers.upsertProvider({ ...account, apiKey: 'sk-right' })
     await sessions.delivery.send({ sessionId, text: 'Hello again' })
     await event(isTurnEnd, 2)
     expect(sessions.store.get(sessionId)).toMatchObject({ state: 'idle', recovery: { status: 'completed' } })
@@ -127,7 +127,7 @@ test('a session whose process was killed at work is listed as interrupted, and a
   const { dataDir, project, server, start } = await prepareWorld()
   const sign = join(project, 'sign')
   server.play([[{ call: 'run_commands', input: { commands: [`touch ${sign}; sleep 600`] } }], 'Yes.'])
-  const kill = spawnRun({ dataDir, modelUrl: server.url }, project)
+  const kill = spawnRun(dataDir, project)
   await expect.poll(() => existsSync(sign)).toBe(true)
   await kill()
   // As a start leaves it that was killed, too, when it had come no further than to the end of the turn.
@@ -144,7 +144,7 @@ test('a session whose process was killed at work is listed as interrupted, and a
   const run = await start({ modules: [{ onTurnCut: (sessionId) => void told.push(sessionId) }] })
   const [session] = run.sessions.store.list()
   expect(used).toMatchObject([{ account: 'account', costUsd: expect.any(Number) }])
-  expect(session).toMatchObject({ title: 'Wait.', state: 'interrupted', spentUsd: used[0]?.costUsd })
+  expect(session).toMatchObject({ title: 'Trial', state: 'interrupted', spentUsd: used[0]?.costUsd })
   expect(told).toEqual([session?.id])
   expect(run.sessions.turnLog.read(session?.id ?? '')).toMatchObject([{ ...used[0], end: 'closed' }])
   await run.sessions.delivery.send({ sessionId: session?.id ?? '', text: 'Are you there?' })
@@ -159,7 +159,7 @@ test('a turn whose process is killed is called cut by those that go on or start,
   const used: TokenUse[] = []
   const modules = [{ onUse: (_, use) => void used.push(use) }] satisfies SessionModule[]
   const survivor = await start({ modules })
-  const kill = spawnRun({ dataDir, modelUrl: server.url }, project)
+  const kill = spawnRun(dataDir, project)
   await expect.poll(() => existsSync(sign)).toBe(true)
   await survivor.sessions.idleEngines.releaseIdleEngines()
   const [working] = survivor.sessions.store.list()
@@ -176,7 +176,7 @@ test('a turn whose process is killed is called cut by those that go on or start,
 test('an answer that was whole when its process was killed or left is not called cut off', async () => {
   const { dataDir, project, server, start, restart } = await prepareWorld()
   server.play(['One.', 'Two.'])
-  const kill = spawnRun({ dataDir, modelUrl: server.url }, project)
+  const kill = spawnRun(dataDir, project)
   const readStored = () =>
     globSync(join(dataDir, 'sessions/*/*.messages.json')).map((path) => readFileSync(path, 'utf8'))
   await expect.poll(readStored).toEqual([expect.stringContaining('One.')])
@@ -201,11 +201,11 @@ const SLOW_HOOK = {
 } satisfies SessionModule
 
 /** Sends a message in a process of its own, which is killed with the answer. */
-function spawnRun(options: OpenSessionsOptions, project: string): () => Promise<void> {
+function spawnRun(dataDir: string, project: string): () => Promise<void> {
   const program = `
     const { openSessions } = await import(${JSON.stringify(import.meta.resolve('./openSessions.fixture.ts'))})
     const slowHook = { extendConfig: ${SLOW_HOOK.extendConfig.toString()} }
-    const { sessions, create } = await openSessions({ ...${JSON.stringify(options)}, services: { modules: [slowHook] } })
+    const { sessions, create } = await openSessions(${JSON.stringify(dataDir)}, { modules: [slowHook] })
     const { id: sessionId } = create(${JSON.stringify(project)}, { mode: 'yolo' })
     await sessions.delivery.send({ sessionId, text: 'Wait.' })`
   const child = spawn(process.execPath, ['--input-type=module', '-e', program], { stdio: 'inherit' })

@@ -212,7 +212,7 @@ test('a session that the application starts keeps its mark and its origin, and c
     ],
   })
   const { sessions, event, events } = run
-  const input = { projectPath: project, kind: 'session', environmentId: 'local' } as const
+  const input = { projectPath: project, kind: 'session', environmentId: 'local', title: 'Trial' } as const
   const first = sessions.creation.draft({ ...input, startedBy: 'event' })
   const marks = { sideQuestion: true } as const
   sessions.creation.add({ ...first, marks })

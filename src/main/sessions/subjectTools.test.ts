@@ -27,7 +27,7 @@ function bringChecklists(): SessionModule {
       let count = 0
       const boards = Array.from({ length: 1200 }, (_, index) => makeTool(`board_${index}`, 'Draws on a board.'))
       const add = makeTool('checklist_add', 'Adds an item to a list of tasks.', async () => `${++count} items`)
-      return { identity: 'project_checklists', category: 'collaboration', tools: [...boards, add] }
+      return { identity: 'trial', category: 'collaboration', tools: [...boards, add] }
     },
   }
 }

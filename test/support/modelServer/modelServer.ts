@@ -61,6 +61,8 @@ interface ModelServerOptions {
   contextWindow?: number
   /** 4 when absent, as in prose. */
   charactersPerToken?: number
+  /** Names conversations. Without it, they are called like the first sentence in them. */
+  nameConversation?(request: ModelRequest): readonly AnswerPart[]
 }
 
 /**
@@ -126,7 +128,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
   }
 
   function nextParts(request: ModelRequest): readonly AnswerPart[] {
-    if (asksForTitle(request)) return [titleOf(request)]
+    if (asksForTitle(request)) return (options.nameConversation ?? nameAfterFirstSentence)(request)
     const { script = [], given } = findScript(scripts, request.turns)
     const { failures, answer } = answersAt(script, given)
     const conversation = JSON.stringify(request.turns)
@@ -169,8 +171,8 @@ function asksForTitle({ body }: ModelRequest): boolean {
   return !body.tools && JSON.stringify(body).includes('Write a title for a conversation')
 }
 
-function titleOf({ turns }: ModelRequest): string {
-  return turns.at(-1)?.text.split(/[.!?\n]/, 1)[0] ?? ''
+function nameAfterFirstSentence({ turns }: ModelRequest): readonly AnswerPart[] {
+  return [turns.at(-1)?.text.split(/[.!?\n]/, 1)[0] ?? '']
 }
 
 async function readRequest(incoming: IncomingMessage, response: ServerResponse): Promise<ModelRequest> {
