@@ -37,6 +37,9 @@ export async function openAgentWorld(settings: object = {}, options?: Applicatio
     get sessions() {
       return run.world.sessions
     },
+    get providers() {
+      return run.world.providers
+    },
     /** What people and the agent have said. */
     async readTexts(sessionId: string): Promise<string[]> {
       const messages = await run.invoke('session:readMessages', { sessionId })

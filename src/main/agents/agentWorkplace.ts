@@ -28,7 +28,7 @@ export interface AgentWorkplace {
   parentFolder: string
   /** Of which the agent has a copy. */
   originals: readonly string[]
-  config: Pick<SessionConfig, 'cwd' | 'executorOptions' | 'limitTools'>
+  config: Pick<SessionConfig, 'cwd' | 'executorOptions' | 'limitTools' | 'toolRoutingRules'>
   /** Call it when nothing of the agent runs any more. Answers what it has left in a copy. */
   leave(): Promise<TaskSummary['copy']>
 }
@@ -64,6 +64,8 @@ export class AgentWorkplaces {
       config: {
         cwd: folder,
         executorOptions: { scope: () => approvals.buildSessionScope(sessionId) },
+        // Only the editor can be kept within paths, and some models would get another tool in its place.
+        ...(ownedPaths && { toolRoutingRules: [] }),
         limitTools(tools) {
           const left = scopeAgentTools(limitTools?.(tools) ?? tools, { readOnly, ownedPaths }, folder)
           // Jobs belong to the chat, and run in its folder.

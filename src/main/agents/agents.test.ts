@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { runGit } from '@loomdesk/engine-core'
 import { processExists } from '@loomdesk/engine-shared/storage'
@@ -141,17 +141,26 @@ test('the end of a background agent reaches a chat at rest, and one at work once
   expect((await readTexts(sessionId)).slice(-2)).toEqual(['Here I am.', 'Then B.'])
 })
 
-test('a read-only agent changes nothing, and one that owns a folder nothing outside of it', async () => {
+test.each([
+  MODEL.modelId,
+  // Such a model edits with patches, unless it has to keep to a folder.
+  'gpt-pretend',
+])('a read-only agent changes nothing, and one that owns a folder nothing outside of it: %s', async (modelId) => {
   const world = await openAgentWorld()
-  const { create, invoke, server, project, asked } = world
+  const { create, invoke, server, project, providers, asked } = world
+  mkdirSync(join(project, 'own'))
+  symlinkSync(project, join(project, 'own', 'link'), 'junction')
   server.play({
     go: [[spawn('look', { readOnly: true }), spawn('write', { ownedPaths: ['own'] })], 'Done.'],
     look: [[edit('a.txt'), run('touch b.txt'), spawn('c')], 'I could not.'],
-    write: [[edit('own/a.txt'), edit('c.txt')], 'I could.'],
+    write: [[edit('own/a.txt'), edit('c.txt'), edit('own/../d.txt'), edit('own/link/e.txt')], 'I could.'],
   })
   const sessionId = await create('yolo')
+  await providers.updateRecord(MODEL.providerId, () => ({ models: [modelId] }))
+  await invoke('session:setModel', { sessionId, ...MODEL, modelId })
   await ask(world, sessionId, 'go')
-  expect(readdirSync(project, { recursive: true })).toEqual(['own', join('own', 'a.txt')])
+  expect(readdirSync(project)).toEqual(['own'])
+  expect(readdirSync(join(project, 'own'))).toEqual(['a.txt', 'link'])
   expect(await invoke('task:list', { sessionId })).toHaveLength(2)
   const [offered = []] = asked().flatMap(({ body }) =>
     JSON.stringify(body.messages).includes('"look"') ? [body.tools] : [],
