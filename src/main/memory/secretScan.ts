@@ -65,7 +65,7 @@ const patterns: readonly { kind: SecretKind; pattern: RegExp }[] = [
   // In the address of a service, such as a database.
   {
     kind: 'credential-assignment',
-    pattern: new RegExp(String.raw`\b[a-z][a-z\d+.-]*://[^\s/:@]+:(?!${PLACEHOLDER})[^\s/@]+@`, 'i'),
+    pattern: new RegExp(String.raw`\b[a-z][a-z\d+.-]{0,30}://[^\s/:@]+:(?!${PLACEHOLDER})[^\s/@]+@`, 'i'),
   },
   { kind: 'private-key', pattern: /-----BEGIN [A-Z ]*PRIVATE KEY-----/ },
   { kind: 'bearer-token', pattern: /\bbearer\s+(?=\S*\d)[\w.~+/-]{16,}/i },
