@@ -103,6 +103,7 @@ export class ActiveSession {
   /** Ends the wait after the agent's last word. */
   #endWait: (() => void) | undefined
   #lastInteractiveTurnFinishReason: RunFinishReason | undefined
+  #compaction: Promise<CompactionResult> | undefined
   #closing: Promise<void> | undefined
 
   constructor(options: ActiveSessionOptions) {
@@ -281,14 +282,20 @@ export class ActiveSession {
   }
 
   /** Sums up the older part of the conversation, whatever its size. Refused while a turn runs. */
-  async compact(signal: AbortSignal): Promise<CompactionResult> {
+  compact(signal?: AbortSignal): Promise<CompactionResult> {
+    return (this.#compaction ??= this.#compact(signal).finally(() => {
+      this.#compaction = undefined
+    }))
+  }
+
+  async #compact(signal?: AbortSignal): Promise<CompactionResult> {
     const agent = this.#agent
     let usage: CompactionResult['usage'] = { inputTokens: 0, outputTokens: 0 }
     try {
       return await this.#occupy(async (stopped) => {
         this.#applyModelChange()
         const messagesBefore = agent.getMessages().length
-        const compacted = await agent.compact(AbortSignal.any([signal, stopped]), (report) => {
+        const compacted = await agent.compact(signal ? AbortSignal.any([signal, stopped]) : stopped, (report) => {
           usage = addUsage(usage, report)
         })
         // No turn follows that would store it.

@@ -169,8 +169,8 @@ export class LocalRuntimeHost {
     await (live ? live.replaceMessages(messages) : this.#service.replaceSessionMessages(sessionId, messages))
   }
 
-  compactSession(sessionId: string, signal: AbortSignal): Promise<CompactionResult> {
-    return this.#getSessionOrThrow(sessionId).compact(signal)
+  async compactSession(sessionId: string, signal?: AbortSignal): Promise<CompactionResult> {
+    return this.#getSessionOrThrow(sessionId.trim()).compact(signal)
   }
 
   async updateSessionModel(sessionId: string, modelId: string, config?: SessionConfig): Promise<void> {

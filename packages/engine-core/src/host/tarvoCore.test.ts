@@ -403,6 +403,14 @@ test('an agent that was set back begins with the last summary of its conversatio
   expect((await core.readMessages(sessionId)).map(toText)).toEqual(['first', 'A file was read.', 'second', 'One.'])
 })
 
+test('a conversation is summed up once for all who ask meanwhile, and for nobody where it is not live', async () => {
+  await core.start({ config, interactive: true })
+  const [first, second] = await Promise.all([core.compact(sessionId), core.compact(` ${sessionId}`)])
+  expect(second).toBe(first)
+  expect(await core.compact(sessionId)).not.toBe(first)
+  await expect(core.compact('gone')).rejects.toThrow('Session not found: gone')
+})
+
 test('a message that comes without an id gets one for good', async () => {
   server.play([[{ fail: 400 }]])
   const initialMessages: ProviderMessage[] = [{ role: 'user', content: 'Repaired.' }]

@@ -160,8 +160,11 @@ export class TarvoCore {
     return this.#host.replaceMessages(sessionId, messages)
   }
 
-  /** Sums up the older part of a live session's conversation for its agent. Refused while the session runs a turn. */
-  compact(sessionId: string, signal: AbortSignal): Promise<CompactionResult> {
+  /**
+   * Sums up the older part of a live session's conversation for its agent. Refused while the session runs a turn. Whoever asks
+   * meanwhile shares the answer, also when the first one's signal ends it.
+   */
+  compact(sessionId: string, signal?: AbortSignal): Promise<CompactionResult> {
     return this.#host.compactSession(sessionId, signal)
   }
 
