@@ -12,6 +12,9 @@ interface PretendAccount {
 
 const NOBODY: PretendAccount = { id: 'nobody', ask: async () => ({ ok: false, status: null, code: null }) }
 
+/** Without a key to derive, which takes longer than most tests. */
+const KEYCHAIN = { isAvailable: () => true, encrypt: (text: string) => Buffer.from(text), decrypt: String }
+
 export interface ApplicationOptions {
   account?: PretendAccount
   /** Services beside those of the application, or in the place of one with the same name. */
@@ -25,6 +28,7 @@ export async function openApplication(base: ServiceBase, { account = NOBODY, ope
     base,
     version: '0',
     systemLocale: 'es-MX',
+    encryption: KEYCHAIN,
     openExternal: async () => {},
     async openAccount({ gate }) {
       gate.setRole('owner')

@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { type ModelRequest, startModelServer } from '../../../test/support/modelServer/index.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
-import { provisionFileKey } from '../secrets/index.ts'
 import { openSessions, type OpenSessions, type RunOptions } from './openSessions.fixture.ts'
 
 /** A data directory with a pretend provider, an empty project and the provider's server, for one test. */
@@ -13,7 +12,6 @@ export async function prepareWorld(model?: Parameters<typeof startModelServer>[0
   const base = openTestBase({ settings: { 'profiles.seeded': true, providers: [{ ...account, ...MODELS }] } })
   const { root, dataDir } = base
   const project = join(root, 'project')
-  provisionFileKey(dataDir)
   mkdirSync(project)
   const runs = new Set<OpenSessions>()
   onTestFinished(async () => {
