@@ -114,6 +114,26 @@ test('text under the eye stays while a reply grows, and the end is followed agai
   await expect.poll(distance).toBeLessThan(line)
 })
 
+test('whoever reads the end still does when the window changes', async () => {
+  const page = await browser.open(talk)
+  const log = page.getByRole('log')
+  const distance = () =>
+    log.evaluate(({ scrollHeight, scrollTop, clientHeight }) => Math.round(scrollHeight - scrollTop - clientHeight))
+  await log.evaluate((element) => (element.style.height = '50%'))
+  await page.waitForTimeout(300)
+  expect(await distance()).toBe(0)
+  await log.evaluate((element) => {
+    // On its way to its size, the list is too large for a moment, which moves it back.
+    element.style.height = '100%'
+    element.getBoundingClientRect()
+    element.style.height = '75%'
+    element.dispatchEvent(new Event('scroll'))
+  })
+  await page.waitForTimeout(300)
+  expect(await distance()).toBe(0)
+  expect(await page.getByRole('button', { name: 'Jump to the end' }).count()).toBe(0)
+})
+
 test('the strip above names the last question only while it lies above', async () => {
   const answer: ProviderMessage = { id: 'a1', role: 'assistant', content: 'A long way down.\n\n'.repeat(200) }
   const page = await browser.open([...talk, prompt, answer], false)

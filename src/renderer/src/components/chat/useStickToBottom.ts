@@ -12,7 +12,7 @@ const ROOM_ABOVE_PX = 8
 export function useStickToBottom({ beginsAtEnd }: { beginsAtEnd: boolean }) {
   const list = useRef<VirtuosoHandle>(null)
   const scroller = useRef<HTMLElement | null>(null)
-  const last = useRef({ top: 0, height: 0 })
+  const last = useRef({ top: 0, height: 0, view: 0 })
   const isFollowing = useRef(beginsAtEnd)
   /** The same for what is drawn. */
   const [isAtEnd, setAtEnd] = useState(beginsAtEnd)
@@ -26,9 +26,10 @@ export function useStickToBottom({ beginsAtEnd }: { beginsAtEnd: boolean }) {
   const measure = useCallback(() => {
     if (!scroller.current) return
     const { scrollTop, scrollHeight, clientHeight } = scroller.current
-    // Text that arrives moves the end away, and only a reader who turns back leaves it.
-    const hasTurnedBack = scrollTop < last.current.top && scrollHeight >= last.current.height
-    last.current = { top: scrollTop, height: scrollHeight }
+    const { top, height, view } = last.current
+    // Text that arrives moves the end away, and so does a window that changes. Only a reader who turns back leaves it.
+    const hasTurnedBack = scrollTop < top && scrollHeight >= height && clientHeight === view
+    last.current = { top: scrollTop, height: scrollHeight, view: clientHeight }
     if (scrollHeight - scrollTop - clientHeight <= BOTTOM_TOLERANCE_PX) follow(true)
     else if (hasTurnedBack) follow(false)
   }, [follow])
@@ -42,13 +43,14 @@ export function useStickToBottom({ beginsAtEnd }: { beginsAtEnd: boolean }) {
     const room = first.getBoundingClientRect().top - element.getBoundingClientRect().top
     if (room < ROOM_ABOVE_PX) element.scrollTop += room - ROOM_ABOVE_PX
     // Nobody has turned back.
-    last.current = { top: element.scrollTop, height: element.scrollHeight }
+    last.current = { top: element.scrollTop, height: element.scrollHeight, view: element.clientHeight }
   }, [])
 
-  /** For the list: its height has changed. */
+  /** For the list: its height has changed. That may bring the end into view. */
   const handleHeightChange = useCallback(() => {
     if (isFollowing.current) pinToBottom()
-  }, [pinToBottom])
+    else measure()
+  }, [measure, pinToBottom])
 
   /** Whoever opens a row reads there, even when its content pushes the end out of view. */
   const stayAtOpenedRow = useCallback(
