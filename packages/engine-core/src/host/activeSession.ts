@@ -60,8 +60,8 @@ interface ActiveSessionOptions {
   reports: HostReports
   /** Shared, since it knows which providers have trouble. */
   executor: ReliabilityExecutor
-  /** Called once the session is over. */
-  onReleased: () => void
+  /** Called once the session is over. Whoever waits for its end waits for this as well. */
+  onReleased: () => Promise<void>
 }
 
 /** What a change of model takes over from the new configuration. A field that it lacks is cleared. */
@@ -496,7 +496,7 @@ export class ActiveSession {
       reports.warn('session.release', 'A session did not end cleanly', error, { sessionId })
     }
     await Promise.all([this.#agent.shutdown().catch(reportFailure), this.#tools.settle().catch(reportFailure)])
-    onReleased()
+    await onReleased()
     reports.emit({ type: 'ended', payload: { sessionId, reason, ts: Date.now() } })
   }
 

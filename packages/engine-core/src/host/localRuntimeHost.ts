@@ -113,10 +113,7 @@ export class LocalRuntimeHost {
   /** Also ends a session that is only being started. */
   async stopSession(sessionId: string, { willRestart = false }: StopOptions = {}): Promise<void> {
     await this.#startingSessions.get(sessionId)?.catch(() => {})
-    await Promise.all([
-      ...this.#listChildren(sessionId).map((childId) => this.stopSession(childId)),
-      this.#sessions.get(sessionId)?.close('stopped'),
-    ])
+    await Promise.all([this.#stopChildren(sessionId), this.#sessions.get(sessionId)?.close('stopped')])
     if (!willRestart) this.pendingPrompts.clearOfApplication(sessionId)
   }
 
@@ -235,10 +232,17 @@ export class LocalRuntimeHost {
       pendingPrompts: this.pendingPrompts,
       reports: this.#reports,
       executor: this.#executor,
-      onReleased: () => this.#sessions.delete(sessionId),
+      onReleased: async () => {
+        await this.#stopChildren(sessionId)
+        this.#sessions.delete(sessionId)
+      },
     })
     this.#sessions.set(sessionId, session)
     return session
+  }
+
+  async #stopChildren(sessionId: string): Promise<void> {
+    await Promise.all(this.#listChildren(sessionId).map((childId) => this.stopSession(childId)))
   }
 
   #listChildren(sessionId: string): string[] {

@@ -231,6 +231,19 @@ test.skipIf(process.platform === 'win32')('the agents of a stopped agent stop as
   await expect(core.send({ sessionId: 'late', prompt: 'Work.' })).rejects.toThrow('Session not found: late')
 })
 
+test('an agent that nobody stops still ends with the one that has started it', async () => {
+  let working: Promise<unknown> | undefined
+  const delegate = makeFamily('delegate', async () => {
+    await core.startSubAgent({ sessionId: 'child', parent: { sessionId, agentId: 'first' } })
+    working = core.send({ sessionId: 'child', prompt: 'Work.' })
+  })
+  const toolFamilies = [{ ...delegate, isAlwaysLoaded: true }]
+  server.play({ Go: [{ call: 'delegate', input: {} }, 'Done.'], Work: [{ wait: Infinity }] })
+  await core.start({ config: { ...config, toolFamilies }, prompt: 'Go.' })
+  await expect(working).resolves.toMatchObject({ finishReason: 'aborted' })
+  await expect(core.send({ sessionId: 'child', prompt: 'Work.' })).rejects.toThrow('Session not found: child')
+})
+
 test('an agent has the tools that its host and its session give it, and those of its model', async () => {
   await core.dispose()
   const capabilities = { toolExecutors: { askQuestion: async () => 'yes' } }
