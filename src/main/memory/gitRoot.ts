@@ -74,14 +74,16 @@ function readSetting(repository: string, name: 'bare' | 'worktree'): string | un
 
 /** Not where a link leads out of the folder. */
 function liesIn(folder: string, path: string): boolean {
-  const [root, realPath] = [folder, path].map((one) => lookAt(one, realpathSync.native))
+  const [root, realPath] = [folder, path].map((one) => resolveIfThere(one))
   return root !== undefined && realPath !== undefined && isPathInside(root, realPath)
 }
 
 function isSame(path: string, other: string): boolean {
-  const realPath = lookAt(path, realpathSync.native)
-  return realPath !== undefined && realPath === lookAt(other, realpathSync.native)
+  const realPath = resolveIfThere(path)
+  return realPath !== undefined && realPath === resolveIfThere(other)
 }
+
+const resolveIfThere = (path: string) => lookAt(path, (one) => realpathSync.native(one))
 
 /** Empty for whatever is no such file: a pipe would hold up the whole application. */
 function readIfThere(path: string): string {
