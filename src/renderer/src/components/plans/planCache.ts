@@ -105,7 +105,8 @@ export class PlanCache extends Store<CachedPlans> {
   }
 
   async #read({ sessionId, projectId, executionSessionId }: PlanPlace): Promise<void> {
-    this.#setReading(sessionId, { ...readOnce, isLoading: true })
+    // Why it could not be read stands there until it can be.
+    this.#setReading(sessionId, { ...(this.getState().readings[sessionId] ?? readOnce), isLoading: true })
     const project = projectId !== undefined && {
       projectId,
       ...(executionSessionId !== undefined && { executionSessionId }),

@@ -1,6 +1,7 @@
 import type { PlanAuto } from '@loomdesk/ipc/areas/plan'
 import { useEffect, useMemo } from 'react'
 import { useStore } from '../../store/index.ts'
+import { readRepeatedly } from '../projects/projectReading.ts'
 import { noAuto } from './noAuto.ts'
 import { planCache, type CachedPlan } from './planCache.ts'
 import { createPlanEdits, type PlanEdits } from './planEdits.ts'
@@ -31,10 +32,11 @@ export interface KnownPlan extends SessionPlan {
  * `executionSessionId` a session that works on it.
  */
 export function useSessionPlan(sessionId: string, projectId?: string, executionSessionId?: string): SessionPlan {
-  useEffect(
-    () => planCache.load({ sessionId, projectId, executionSessionId }),
-    [sessionId, projectId, executionSessionId],
-  )
+  useEffect(() => {
+    const load = () => planCache.load({ sessionId, projectId, executionSessionId })
+    load()
+    return projectId === undefined ? undefined : readRepeatedly(load)
+  }, [sessionId, projectId, executionSessionId])
   const plan = useStore(planCache, () => planCache.find(sessionId))
   const run = useStore(planCache, ({ runs }) => runs[executionSessionId ?? sessionId] ?? runs[sessionId])
   const reading = useStore(planCache, ({ readings }) => readings[sessionId])

@@ -70,6 +70,31 @@ test('whoever has changed a plan, and so keeps it, does not read that it is take
   expect(await screen.findByRole('img', { name: 'Not begun' })).toBeTruthy()
 })
 
+test('what others change in a plan shows while the person writes in it', async () => {
+  vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout'] })
+  const show = (title: string, task: string, revision: number) =>
+    bridge.answer({
+      ...person,
+      'session:projectPlans': { ok: true, plans: [planOf('q', { title })] },
+      'session:planGet': tasksOf('q', revision, [taskOf('a', { title: task })]),
+    })
+  show('Receipts', 'Print them', 0)
+  render(
+    <Window>
+      <ProjectPlanPanel projectId="market" id="q" />
+    </Window>,
+  )
+  await screen.findByRole('button', { name: 'Print them' })
+  const user = userEvent.setup({ advanceTimers: (ms) => vi.advanceTimersByTime(ms) })
+  const field = screen.getByRole('textbox', { name: 'New task' })
+  await user.type(field, 'Sign')
+  show('Bills', 'Send them', 1)
+  await act(() => vi.advanceTimersByTimeAsync(10_000))
+  await screen.findByRole('button', { name: 'Send them' })
+  expect(screen.getByText('Bills')).toBeTruthy()
+  expect(field).toHaveProperty('value', 'Sign')
+})
+
 test('starting a plan of somebody else says who has it, and offers it as soon as their time is over', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   const until = new Date(Date.now() + 10 * 60_000).toISOString()

@@ -24,6 +24,26 @@ const PAUSE_MS = 1_500
 /** How many are followed. */
 let followed = 0
 
+/** For what other people may change. Answers a function that ends it. */
+export function readRepeatedly(read: () => void): () => void {
+  let timer: ReturnType<typeof setTimeout>
+  const readLater = () => {
+    timer = setTimeout(
+      () => {
+        if (document.visibilityState === 'visible') read()
+        readLater()
+      },
+      Math.max(FRESH_MS, followed * PAUSE_MS),
+    )
+  }
+  followed++
+  readLater()
+  return () => {
+    followed--
+    clearTimeout(timer)
+  }
+}
+
 /** What was read last stays while the account service cannot be reached. A refusal takes it away. */
 export class ProjectReading<Value> extends SharedReading<Latest<Value>> {
   constructor({ read, follow }: Needs<Value>) {
@@ -40,25 +60,11 @@ export class ProjectReading<Value> extends SharedReading<Latest<Value>> {
         return known && isEqual(known, latest) ? known : latest
       },
       follow(onChange) {
-        let timer: ReturnType<typeof setTimeout>
-        const readLater = () => {
-          timer = setTimeout(
-            () => {
-              if (document.visibilityState === 'visible') onChange()
-              readLater()
-            },
-            Math.max(FRESH_MS, followed * PAUSE_MS),
-          )
-        }
-        followed++
-        readLater()
         window.addEventListener('online', onChange)
-        const stop = follow(onChange)
+        const stops = [readRepeatedly(onChange), follow(onChange)]
         return () => {
-          followed--
-          clearTimeout(timer)
           window.removeEventListener('online', onChange)
-          stop()
+          for (const stop of stops) stop()
         }
       },
     })
