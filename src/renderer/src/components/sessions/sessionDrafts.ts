@@ -111,10 +111,10 @@ export function addAttachment(sessionId: string, attachment: AttachmentRef): voi
   updateDraft(sessionId, { attachments: [...others, attachment] })
 }
 
-/** Sent to the window. Its detail names the session whose composer takes the focus. */
 /** Under this id the first prompt is kept until there is a session for it. */
 export const NEW_SESSION_DRAFT = 'new-session'
 
+/** Sent to the window. Its detail names the session whose composer takes the focus. */
 export const COMPOSER_FOCUS_EVENT = 'loomdesk:focus-composer'
 
 function loadDraft(key: string): SessionDraft {
