@@ -70,15 +70,16 @@ test('whoever has changed a plan, and so keeps it, does not read that it is take
   expect(await screen.findByRole('img', { name: 'Not begun' })).toBeTruthy()
 })
 
+const answerWith = (title: string, task: string, revision: number) =>
+  bridge.answer({
+    ...person,
+    'session:projectPlans': { ok: true, plans: [planOf('q', { title })] },
+    'session:planGet': tasksOf('q', revision, [taskOf('a', { title: task })]),
+  })
+
 test('what others change in a plan shows while the person writes in it', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout'] })
-  const show = (title: string, task: string, revision: number) =>
-    bridge.answer({
-      ...person,
-      'session:projectPlans': { ok: true, plans: [planOf('q', { title })] },
-      'session:planGet': tasksOf('q', revision, [taskOf('a', { title: task })]),
-    })
-  show('Receipts', 'Print them', 0)
+  answerWith('Receipts', 'Print them', 0)
   render(
     <Window>
       <ProjectPlanPanel projectId="market" id="q" />
@@ -88,7 +89,7 @@ test('what others change in a plan shows while the person writes in it', async (
   const user = userEvent.setup({ advanceTimers: (ms) => vi.advanceTimersByTime(ms) })
   const field = screen.getByRole('textbox', { name: 'New task' })
   await user.type(field, 'Sign')
-  show('Bills', 'Send them', 1)
+  answerWith('Bills', 'Send them', 1)
   await act(() => vi.advanceTimersByTimeAsync(10_000))
   await screen.findByRole('button', { name: 'Send them' })
   expect(screen.getByText('Bills')).toBeTruthy()
