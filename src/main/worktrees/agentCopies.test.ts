@@ -60,6 +60,13 @@ test('A copy goes when its agent has changed nothing, or with its session when t
   expect(repository.git('branch').split('\n')).toHaveLength(1)
 })
 
+test('Copies stay when another session goes whose id begins like that of theirs', async () => {
+  const { copies, projectPath } = openCopies()
+  const [own, other] = [await copies.create('release 1'), await copies.create('release 2')]
+  await copies.removeAll({ sessionId: 'release 1', projectPath, isForced: true })
+  expect([existsSync(own.path), existsSync(other.path)]).toEqual([false, true])
+})
+
 test('A copy whose changes were taken over goes with its session, also when they were committed', async () => {
   const { copies, repository, workspaceRoot, projectPath } = openCopies()
   repository.write({ 'app/b.txt': 'not committed\n' })

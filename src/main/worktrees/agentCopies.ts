@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { hash, randomUUID } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
@@ -121,7 +121,9 @@ export function isAgentCopyOf(sessionId: string, folder: string): boolean {
 }
 
 function branchPrefixOf(sessionId: string): string {
-  return `${AGENT_BRANCHES}${sessionId.slice(0, 8)}-`
+  // Other programs give sessions ids that begin alike, or hold what no branch may be called.
+  const isRandom = /^[\da-f]{8}-[\da-f]{4}-4/.test(sessionId)
+  return `${AGENT_BRANCHES}${(isRandom ? sessionId : hash('sha256', sessionId)).slice(0, 8)}-`
 }
 
 /** Answers a commit of all files as they are, beside branches and index. */
