@@ -99,6 +99,8 @@ export class SessionCreation {
 
   #checkNewId(sessionId: string): string {
     const id = assertSafeSessionId(sessionId)
+    // The files with its turns and its plan could not have that name.
+    if (id.includes('..')) throw new Error(`A session id cannot hold "..", as "${id}" does.`)
     if (findRootSession(id) !== id) throw new Error(`The session id "${id}" is that of an agent of another session.`)
     const { store } = this.#needs
     store.refreshSessionsFromDisk()

@@ -33,7 +33,13 @@ test('a program that repeats a creation gets no second session, and none in the 
   const { invoke } = await start()
   const input = { projectPath: project, environmentId: 'local', sessionId: 'mine', role: 'plan' } as const
   expect(await invoke('session:create', input)).toMatchObject({ id: 'mine', role: 'plan' })
-  const refusals = { mine: 'already', MINE: 'already', mine__agent: 'another session', '../mine': 'not a safe' }
+  const refusals = {
+    mine: 'already',
+    MINE: 'already',
+    mine__agent: 'another session',
+    '../mine': 'not a safe',
+    'my..own': 'cannot hold ".."',
+  }
   for (const [sessionId, reason] of Object.entries(refusals)) {
     await expect(invoke('session:create', { ...input, sessionId })).rejects.toThrow(reason)
   }
