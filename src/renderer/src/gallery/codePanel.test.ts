@@ -123,10 +123,11 @@ test.for(['phone', 'desktop'] as const)('ten changed files are read, commented a
     await commit.last().tap()
   } else {
     await page.getByRole('button', { name: '10 changed files' }).press('Enter')
-    await page.getByText('file0.sql').waitFor()
+    await page.locator('[data-row="+1:src/file0.sql"]').getByRole('button', { disabled: false }).waitFor()
     await commit.focus()
     await press(page, 'Tab', 'End')
-    await page.locator('button:focus', { hasText: '30' }).waitFor()
+    // The head of a file, from which the keyboard comes, counts its 30 lines as well.
+    await lastLine.locator('button:focus').waitFor()
     await press(page, 'Enter')
     await page.getByRole('textbox', { name: 'Comment' }).waitFor()
     await page.keyboard.type('One is enough.')
