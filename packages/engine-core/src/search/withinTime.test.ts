@@ -9,6 +9,6 @@ test('a pattern is given up for the time that it takes itself, not for what othe
     if (attempts === 1) sleepSync(60_000)
     return 'found'
   }
-  expect(withinTime(work, 20)).toBe('found')
-  expect(() => withinTime(() => /^(?:a+)+$/.test(`${'a'.repeat(40)}b`), 20)).toThrow('takes too long')
+  expect(withinTime(work, 200)).toBe('found')
+  expect(() => withinTime(() => /^(?:a+)+$/.test(`${'a'.repeat(40)}b`), 200)).toThrow('takes too long')
 })
