@@ -2,6 +2,7 @@ import { ReliabilityExecutor } from '@loomdesk/engine-agents'
 import {
   assertSafeSessionId,
   createSessionId,
+  findRootSession,
   type ProviderMessage,
   SessionNotFoundError,
   type ToolDescription,
@@ -219,6 +220,10 @@ export class LocalRuntimeHost {
       ? input.initialMessages
       : await resumeConversation(storedMessages, config.compaction?.continuity)
     const stored = await this.#service.getSession(sessionId)
+    if (!parent && !stored && findRootSession(sessionId) !== sessionId) {
+      // Its files would go with that other session.
+      throw new Error(`The session id "${sessionId}" is that of an agent of another session.`)
+    }
     // One whose parent was stopped meanwhile would outlive it.
     if (parentSession && !parentSession.heritage) throw new SessionNotFoundError(parent.sessionId)
     const session = new ActiveSession({

@@ -211,6 +211,17 @@ test('a session is live once, and a start that is stopped leaves nothing behind'
   expect(events.at(-1)).toMatchObject({ type: 'ended', payload: { reason: 'stopped' } })
 })
 
+test('a new session cannot have the id of another one’s agent, with which it would be deleted', async () => {
+  const own = { config: { ...config, sessionId: `${sessionId}__notes` }, interactive: true }
+  await expect(core.start(own)).rejects.toThrow('that of an agent of another session')
+  server.play(['One.'])
+  await core.start({ config, interactive: true })
+  await core.startSubAgent({ sessionId: own.config.sessionId, parent: { sessionId, agentId: 'notes' } })
+  await core.send({ sessionId: own.config.sessionId, prompt: 'first' })
+  await core.stop(sessionId)
+  await core.start(own)
+})
+
 test.skipIf(process.platform === 'win32')('the agents of a stopped agent stop as well, at any depth', async () => {
   server.play([{ call: 'run_commands', input: { commands: ['echo $$ > pid; sleep 60'] } }])
   await core.start({ config, interactive: true })
