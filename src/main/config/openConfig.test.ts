@@ -1,13 +1,13 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { lostSettings } from '@loomdesk/ipc/areas/config'
+import { lostSettings, restoredSettings } from '@loomdesk/ipc/areas/config'
 import { language, safeMode, uiZoom } from '@loomdesk/ipc/areas/system'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { openConfig } from './index.ts'
 
-const settings = [language, lostSettings, safeMode, uiZoom]
+const settings = [language, lostSettings, restoredSettings, safeMode, uiZoom]
 
 function open(base = openTestBase()) {
   const { channels, start, dispose } = openConfig({ ...base, listSettings: () => settings })
@@ -30,14 +30,17 @@ test.each(['support.safeMode', 'providers', '__loomdeskConfigVersion'])('no inte
   await expect(invoke('config:set', { key, value: {} })).rejects.toThrow(key)
 })
 
-test('people hear that their settings are lost, until they have read it', async () => {
+test.each([
+  ['lost', lostSettings],
+  ['restored', restoredSettings],
+])('people hear that their settings are %s, until they have read it', async (outcome, { key }) => {
   vi.spyOn(process, 'emitWarning').mockReturnValueOnce()
   const base = openTestBase()
   const path = join(base.dataDir, 'config.json')
   writeFileSync(path, '{"permissions.bashDeny":["git push"')
+  if (outcome === 'restored') writeFileSync(`${path}.last-good`, '{}')
   const { invoke, start } = open(base)
   await start()
-  const { key } = lostSettings
   expect(await invoke('config:get', { key })).toBe(`${path}.corrupt-0`)
   // As the page's request arrives, which JSON has been through.
   await invoke('config:set', { key })

@@ -1,5 +1,5 @@
 import type { Setting } from '@loomdesk/ipc'
-import { configChannels, lostSettings } from '@loomdesk/ipc/areas/config'
+import { configChannels, lostSettings, restoredSettings } from '@loomdesk/ipc/areas/config'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 
@@ -20,13 +20,14 @@ export function openConfig({ config, broadcast, listSettings }: Needs) {
   }
 
   return {
-    settings: [lostSettings],
+    settings: [lostSettings, restoredSettings],
     channels: serve(configChannels, {
       'config:get': ({ key }) => config.get(find(key)),
       'config:set': ({ key, value }) => config.set(find(key), value),
     }),
     async start() {
-      if (config.lostPath !== undefined) await config.set(lostSettings, config.lostPath)
+      const { damage } = config
+      if (damage) await config.set(damage.startsAnew ? lostSettings : restoredSettings, damage.preservedPath)
     },
     dispose: config.onChange((keys) => broadcast({ kind: 'config-changed', payload: { keys } })),
   }

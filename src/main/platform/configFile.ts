@@ -11,12 +11,20 @@ interface Copy {
   config: JsonObject
 }
 
+/** The settings could not be read when they were needed first. */
+export interface ConfigDamage {
+  /** Where the damaged file is. */
+  preservedPath: string
+  /** No setting holds any more. Otherwise they are as they were known last. */
+  startsAnew: boolean
+}
+
 /** The settings on the disk, which people and other processes read and write, too. */
 export class ConfigFile {
   readonly #path: string
   readonly #file: StoredFile<Record<string, unknown>>
   #copy: Copy | undefined
-  #lostPath: string | undefined
+  #damage: ConfigDamage | undefined
 
   constructor(path: string) {
     this.#path = path
@@ -27,13 +35,13 @@ export class ConfigFile {
       }),
       empty: migrateConfig({}),
       survivesRemoval: true,
+      backupPath: `${path}.last-good`,
       onDamage: (damage) => this.#reportDamage(damage),
     })
   }
 
-  /** Where the settings are that could not be read when they were needed first, so that none of them holds. */
-  get lostPath(): string | undefined {
-    return this.#lostPath
+  get damage(): ConfigDamage | undefined {
+    return this.#damage
   }
 
   /** Frozen, and the same object until the file changes. It is parsed only then. */
@@ -61,7 +69,7 @@ export class ConfigFile {
   #reportDamage({ preservedPath, startsAnew }: FileDamage): void {
     // A file that could not be kept makes the reading itself fail.
     if (preservedPath === null) return
-    if (startsAnew) this.#lostPath = preservedPath
+    if (!this.#copy) this.#damage = { preservedPath, startsAnew }
     const outcome = startsAnew ? 'start anew' : 'go on as they were'
     process.emitWarning(`The settings were damaged and ${outcome}. What the file held is kept in ${preservedPath}.`)
   }

@@ -131,10 +131,28 @@ test('all settings hold while a person saves the file by hand, with a mistake at
   expect(stored()).toMatchObject({ rules: ['rm'], language: 'es', 'ui.zoom': 1.5 })
   expect(readFileSync(`${file}.corrupt-0`, 'utf8')).toBe(typed)
   expect(warn).toHaveBeenCalledWith(expect.stringContaining('go on as they were'))
-  expect(config.lostPath).toBeUndefined()
+  expect(config.damage).toBeUndefined()
 
   writeFileSync(file, '{"rules":["rm","git push"]}')
   expect(config.get(rules)).toEqual(['rm', 'git push'])
+  warn.mockRestore()
+})
+
+test('a process that begins while the file holds a mistake takes no setting from the others', async () => {
+  const warn = vi.spyOn(process, 'emitWarning').mockReturnValue()
+  writeFileSync(file, '{"rules":["rm"]}')
+  expect(config.get(rules)).toEqual(['rm'])
+  writeFileSync(file, '{"rules":["rm","git push"],}')
+  const second = new ConfigStore(file)
+  expect(second.get(rules)).toEqual(['rm'])
+  expect(second.damage).toEqual({ preservedPath: `${file}.corrupt-0`, startsAnew: false })
+  await second.set(language, 'es')
+  expect([config.get(rules), config.get(language)]).toEqual([['rm'], 'es'])
+
+  // What this process has written is known, too, and what nobody else may read stays so.
+  writeFileSync(file, '')
+  expect(new ConfigStore(file).get(language)).toBe('es')
+  expect(statSync(`${file}.last-good`).mode & 0o777).toBe(0o600)
   warn.mockRestore()
 })
 
@@ -145,6 +163,6 @@ test.each(['{"language":', '[]'])('a file that holds %s is kept aside, and the p
   expect(readdirSync(folder)).toEqual(['config.json.corrupt-0'])
   expect(readFileSync(`${file}.corrupt-0`, 'utf8')).toBe(content)
   expect(warn).toHaveBeenCalledWith(expect.stringContaining(`${file}.corrupt-0`))
-  expect(config.lostPath).toBe(`${file}.corrupt-0`)
+  expect(config.damage).toEqual({ preservedPath: `${file}.corrupt-0`, startsAnew: true })
   warn.mockRestore()
 })

@@ -3,7 +3,7 @@ import { basename, dirname } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { JsonObject } from '@loomdesk/engine-shared'
 import { localizedError, type Setting } from '@loomdesk/ipc'
-import { ConfigFile, deepFreeze } from './configFile.ts'
+import { type ConfigDamage, ConfigFile, deepFreeze } from './configFile.ts'
 import { assertNotManaged, getImposedValue, type ImposedValue, listImposedValues } from './managedPolicy.ts'
 
 type ChangeListener = (keys: readonly string[]) => void
@@ -30,9 +30,9 @@ export class ConfigStore {
     this.#file = new ConfigFile(path)
   }
 
-  /** Where the settings are that could not be read when the application started. It goes on without any. */
-  get lostPath(): string | undefined {
-    return this.#file.lostPath
+  /** There when the settings could not be read as the application started. */
+  get damage(): ConfigDamage | undefined {
+    return this.#file.damage
   }
 
   /** What holds at this moment, whoever wrote it. Lists and objects are frozen, because all callers share them. */

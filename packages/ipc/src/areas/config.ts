@@ -9,6 +9,9 @@ export const ConfigSetInput = z.strictObject({ key: z.string().min(1), value: z.
 /** The file with all earlier settings, which was damaged. It stands here until the person has read of it. */
 export const lostSettings = setting('support.lostSettings', { schema: z.string() })
 
+/** The same where the settings from before hold again. */
+export const restoredSettings = setting('support.restoredSettings', { schema: z.string() })
+
 export const configChannels = {
   /** Answers what holds: the organisation's value, the stored one or the default. */
   'config:get': channel({ permission: LOCAL, remote: '*' }, ConfigGetInput).answers<unknown>(),
@@ -18,7 +21,7 @@ export const configChannels = {
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof configChannels> {}
-  interface Settings extends SettingValues<typeof lostSettings> {}
+  interface Settings extends SettingValues<typeof lostSettings | typeof restoredSettings> {}
   interface EventPayloads {
     /** Settings hold something else now, whoever changed them: an interface, the application, or another process. */
     'config-changed': { keys: readonly string[] }

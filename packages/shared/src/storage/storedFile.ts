@@ -41,6 +41,8 @@ interface StoredFileOptions<T> {
    * this, whoever removes the file begins anew.
    */
   survivesRemoval?: boolean
+  /** Where the last sound state is kept as well, for a process that begins while the file is damaged. */
+  backupPath?: string
   /** Told of a damaged file, once that is kept elsewhere. What it throws reaches the caller. */
   onDamage?(damage: FileDamage): void
 }
@@ -107,17 +109,19 @@ export class StoredFile<T> {
     }
     // Whoever only reads need not wait for another program as long as there is an earlier state to go by.
     const isPatient = isToChange || this.#text === undefined
+    const earlier = this.#text ?? this.#readBackup()
     const reading = isPatient
-      ? readJsonPreservingCorrupt(this.#path, isSound, this.#text)
+      ? readJsonPreservingCorrupt(this.#path, isSound, earlier)
       : readJsonInPlace(this.#path, isSound)
     if (reading.state === 'read') {
-      this.#text = reading.text
+      this.#remember(reading.text)
       return contents
     }
     if (reading.state === 'corrupt' && isPatient) {
       const { error, preservedPath } = reading
-      onDamage?.({ error, preservedPath, startsAnew: this.#text === undefined })
+      onDamage?.({ error, preservedPath, startsAnew: earlier === undefined })
       if (preservedPath === null) throw new CorruptFileError(this.#path, null, error)
+      this.#text = earlier
     }
     if (reading.state === 'missing' && !survivesRemoval) this.#text = undefined
     if (this.#text === undefined) return contents
@@ -130,9 +134,33 @@ export class StoredFile<T> {
     const text = format(value, skipped)
     if (text !== (this.#text ?? format(this.#options.empty, []))) {
       writeFileAtomic(this.#path, text, { mode: this.#options.mode })
-      this.#text = text
+      this.#remember(text)
     }
     return value
+  }
+
+  #remember(text: string): void {
+    if (text === this.#text) return
+    this.#text = text
+    const { backupPath } = this.#options
+    if (backupPath === undefined || text === this.#readBackup()) return
+    try {
+      writeFileAtomic(backupPath, text, { mode: 0o600 })
+    } catch {
+      // The file itself is sound.
+    }
+  }
+
+  #readBackup(): string | undefined {
+    const { backupPath } = this.#options
+    if (backupPath === undefined) return undefined
+    try {
+      const backup = readJsonInPlace(backupPath)
+      return backup.state === 'read' ? backup.text : undefined
+    } catch {
+      // For example: it belongs to another user.
+      return undefined
+    }
   }
 
   #parse(stored: unknown): Contents<T> | undefined {

@@ -31,7 +31,8 @@ export function AuthGate({ children }: { children: ReactNode }) {
           <div className="fixed right-3 top-[calc(52px+env(safe-area-inset-top))] z-30 flex flex-col items-end gap-2">
             {status?.unverified && <UnverifiedNotice lastVerifiedAt={status.lastVerifiedAt} />}
             {status?.repair && <RepairNotice {...status.repair} />}
-            <LostSettingsNotice />
+            <DamagedSettingsNotice setting="support.lostSettings" hint="auth.settingsLostHint" />
+            <DamagedSettingsNotice setting="support.restoredSettings" hint="auth.settingsRestoredHint" />
           </div>
         </>
       )
@@ -88,14 +89,19 @@ function RepairNotice({ preservedPath, restoredFrom }: AccountRepair) {
   )
 }
 
+interface DamagedSettings {
+  setting: 'support.lostSettings' | 'support.restoredSettings'
+  hint: 'auth.settingsLostHint' | 'auth.settingsRestoredHint'
+}
+
 /** It comes back with the next start when nobody has dismissed it. */
-function LostSettingsNotice() {
+function DamagedSettingsNotice({ setting, hint }: DamagedSettings) {
   const { t } = useTranslation()
-  const [path, setPath] = useConfigValue('support.lostSettings')
+  const [path, setPath] = useConfigValue(setting)
   if (path === undefined) return null
   return (
     <Notice onDismiss={() => setPath(undefined)}>
-      <DamageReport title={t('auth.settingsLost')}>{t('auth.settingsLostHint', { path })}</DamageReport>
+      <DamageReport title={t('auth.settingsDamaged')}>{t(hint, { path })}</DamageReport>
     </Notice>
   )
 }

@@ -52,15 +52,18 @@ test('people hear from when their projects are when these had to be repaired', a
   expect(screen.queryByText(/damaged/)).toBeNull()
 })
 
-test('people hear that their settings are gone until they have read it', async () => {
+test.each([
+  ['support.lostSettings', /nothing that you had forbidden.*config\.json\.corrupt-0\.$/],
+  ['support.restoredSettings', /^They are as they were before.*config\.json\.corrupt-0\.$/],
+])('people hear of damaged settings until they have read it: %s', async (damaged, hint) => {
   const kept: unknown[] = []
   bridge.answer({
     'auth:status': signedIn,
-    'config:get': '/data/config.json.corrupt-0',
+    'config:get': ({ key }: { key: string }) => (key === damaged ? '/data/config.json.corrupt-0' : undefined),
     'config:set': ({ value }) => void kept.push(value),
   })
   const user = openGate()
-  await screen.findByText(/nothing that you had forbidden.*config\.json\.corrupt-0\.$/)
+  await screen.findByText(hint)
   await user.click(screen.getByRole('button', { name: 'Dismiss' }))
   expect(screen.queryByText(/damaged/)).toBeNull()
   expect(kept).toEqual([undefined])

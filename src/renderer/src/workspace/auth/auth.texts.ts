@@ -57,9 +57,11 @@ const en = {
     repaired: 'Your projects were damaged on the disk',
     repairedFrom: 'They are back as they were on {{date}}. The damaged file is kept in {{path}}.',
     repairedAnew: 'There was no copy of them, so they begin anew. The damaged file is kept in {{path}}.',
-    settingsLost: 'Your settings were damaged on the disk',
+    settingsDamaged: 'Your settings were damaged on the disk',
     settingsLostHint:
       'They begin anew: no provider is set up, and nothing that you had forbidden to agents is forbidden any more. The damaged file is kept in {{path}}.',
+    settingsRestoredHint:
+      'They are as they were before the damage or the typing error. The damaged file is kept in {{path}}.',
   },
 }
 
@@ -122,9 +124,11 @@ const es: typeof en = {
     repaired: 'Tus proyectos estaban dañados en el disco',
     repairedFrom: 'Vuelven a estar como el {{date}}. El archivo dañado se conserva en {{path}}.',
     repairedAnew: 'No había ninguna copia, así que empiezan de nuevo. El archivo dañado se conserva en {{path}}.',
-    settingsLost: 'Tus ajustes estaban dañados en el disco',
+    settingsDamaged: 'Tus ajustes estaban dañados en el disco',
     settingsLostHint:
       'Empiezan de nuevo: no hay ningún proveedor configurado, y nada de lo que habías prohibido a los agentes sigue prohibido. El archivo dañado se conserva en {{path}}.',
+    settingsRestoredHint:
+      'Están como antes del daño o del error al escribirlos. El archivo dañado se conserva en {{path}}.',
   },
 }
 
