@@ -69,9 +69,9 @@ export function openAttachments({ getSessions, ...needs }: Needs) {
   const cleanUp = async () => {
     const sessions = getSessions()
     for (const { id: sessionId } of sessions.store.records()) {
-      const folder = files.toolArtifactsDir(sessionId)
-      if (!existsSync(folder)) continue
       try {
+        const folder = files.toolArtifactsDir(sessionId)
+        if (!existsSync(folder)) continue
         await sessions.access.write(sessionId, async () => {
           await store.cleanupExpired(sessionId)
           await uploads.cleanupIdle(sessionId)

@@ -1,7 +1,6 @@
 import { createReadStream, type ReadStream, writeFileSync } from 'node:fs'
 import { lstat, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { assertSafeSessionId, findRootSession } from '@loomdesk/engine-shared'
 import {
   createDurableDirectory,
   hasErrorCode,
@@ -11,6 +10,7 @@ import {
   writeJsonAtomic,
 } from '@loomdesk/engine-shared/storage'
 import type { z } from 'zod'
+import { resolveSessionPath } from '../sessions/index.ts'
 
 /** What the manifest of every file says. The file stands beside it. */
 export interface FileManifest {
@@ -32,7 +32,7 @@ export class SessionFiles {
   }
 
   toolArtifactsDir(sessionId: string): string {
-    return join(this.#sessionsDir, findRootSession(assertSafeSessionId(sessionId)), 'tool-artifacts')
+    return resolveSessionPath(this.#sessionsDir, sessionId, 'tool-artifacts')
   }
 
   /** Nobody else changes the files of the session meanwhile. */

@@ -1,11 +1,23 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { loadSqliteDb } from '@loomdesk/engine-shared/db'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
+import { SessionFiles } from '../artifacts/index.ts'
+import { CompactionStore } from '../extensions/context/index.ts'
+import { SessionContinuityStore } from '../extensions/continuity/index.ts'
 import { CoreSessionService } from './coreSessionService.ts'
 import type { RootSessionInput } from './types.ts'
 
@@ -170,6 +182,47 @@ test('a transcript that was cut is kept aside, and only its session shows an err
   expect(readFileSync(`${messagesPath}.corrupt-0`)).toHaveLength(100)
   expect(await service.readSessionMessages('cut')).toEqual([])
   expect(await service.readSessionMessages('whole')).toEqual([say('c')])
+})
+
+test('a transcript is found under the name that its row has, also in a folder that was moved here', async () => {
+  const { messagesPath } = await service.createRootSessionWithArtifacts(input('s1'))
+  await service.persistSessionMessages('s1', [say('a')])
+  await service.dispose()
+  renameSync(messagesPath, join(sessionsDir, 's1', 'lead.messages.json'))
+  const db = loadSqliteDb(join(databaseDir, 'sessions.db'))
+  db.exec(String.raw`UPDATE sessions SET messages_path = 'C:\data\sessions\s1\lead.messages.json'`)
+  db.close()
+
+  service = openService()
+  expect(await service.readSessionMessages('s1')).toEqual([say('a')])
+  await service.createRootSessionWithArtifacts(input('s1'))
+  await service.persistSessionMessages('s1', [say('a'), say('b')])
+  expect(readdirSync(join(sessionsDir, 's1')).toSorted()).toEqual(['lead.messages.json', 's1.json'])
+})
+
+test('a link in place of a session’s folder leads nothing elsewhere, hides no session and can be deleted', async () => {
+  const elsewhere = useFolder()
+  for (const id of ['s1', 's2']) await service.createRootSessionWithArtifacts(input(id))
+  rmSync(join(sessionsDir, 's1'), { recursive: true })
+  symlinkSync(elsewhere, join(sessionsDir, 's1'), 'junction')
+  writeFileSync(join(elsewhere, 'own.txt'), '')
+
+  const boundary = { sessionId: 's1', idempotencyKey: 'k', tokensBefore: 2, tokensAfter: 1 }
+  const writes = [
+    () => service.persistSessionMessages('s1', [say('a')]),
+    () => new SessionFiles(sessionsDir).change('s1', async () => {}),
+    () =>
+      new CompactionStore({ sessionsDir }).commit({
+        ...boundary,
+        truncatedThroughMessageId: null,
+        retainedFromMessageId: null,
+      }),
+    () => new SessionContinuityStore({ sessionsDir, now: () => '' }).markExtraction('s1', 'pending'),
+  ]
+  for (const write of writes) await expect(async () => write()).rejects.toThrow('Symlinked')
+  expect((await service.listSessions()).map(({ sessionId }) => sessionId).toSorted()).toEqual(['s1', 's2'])
+  expect(await service.deleteSession('s1')).toEqual({ deleted: true })
+  expect([readdirSync(sessionsDir), readdirSync(elsewhere)]).toEqual([['s2'], ['own.txt']])
 })
 
 describe('a damaged database', () => {

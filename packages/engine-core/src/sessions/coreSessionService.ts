@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join, win32 } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import {
   assertSafeSessionId,
@@ -9,6 +9,7 @@ import {
   formatError,
   leveledLog,
   type ProviderMessage,
+  SafePathError,
   type SessionStatus,
 } from '@loomdesk/engine-shared'
 import { WriteQueue } from '@loomdesk/engine-shared/db'
@@ -24,6 +25,7 @@ import {
   writeManifest,
 } from './sessionManifest.ts'
 import { isNonTerminalSessionStatus, NON_TERMINAL_STATUSES, type SessionRow, toSessionRecord } from './sessionRow.ts'
+import { resolveSessionPath } from './sessionPath.ts'
 import { SqliteSessionStore } from './sessionStore.ts'
 import { deriveTitleFromPrompt, normalizeTitle, withTitle } from './sessionTitle.ts'
 import { Transcript } from './transcript.ts'
@@ -78,7 +80,8 @@ export class CoreSessionService implements SessionService {
 
   async createRootSessionWithArtifacts(input: RootSessionInput): Promise<SessionArtifacts> {
     const stored = await this.getSession(input.sessionId)
-    const { folder, manifestPath, messagesPath } = this.#locate(input.sessionId)
+    const manifestPath = this.#locateManifest(input.sessionId)
+    const messagesPath = this.#locateMessages(input.sessionId)
     const prompt = stored?.prompt ?? input.prompt
     const metadata = { ...stored?.metadata, ...input.metadata }
     const row: SessionRow = {
@@ -99,7 +102,7 @@ export class CoreSessionService implements SessionService {
     const manifest = buildManifestFromRow(row)
     if (!row.isSubagent) writeManifest(manifestPath, manifest)
     // It may be a copy of a whole transcript.
-    removeHalfWrittenFiles(folder)
+    removeHalfWrittenFiles(dirname(manifestPath))
     return { manifest, manifestPath, messagesPath }
   }
 
@@ -114,7 +117,7 @@ export class CoreSessionService implements SessionService {
     const requested = Math.max(1, Math.trunc(limit))
     await this.reconcileDeadSessions(Math.min(requested * 5, MAX_RECONCILED))
     return this.#store.listSessions({ limit: requested }).map((row) => {
-      const manifest = readManifest(this.#locate(row.sessionId).manifestPath)
+      const manifest = this.#findManifest(row.sessionId)
       const title = normalizeTitle(manifest?.metadata?.title) ?? row.metadata?.title
       return toSessionRecord({ ...row, metadata: withTitle(row.metadata, title) })
     })
@@ -160,7 +163,7 @@ export class CoreSessionService implements SessionService {
     )
     if (!updated) return false
 
-    const { manifestPath } = this.#locate(sessionId)
+    const manifestPath = this.#locateManifest(sessionId)
     const manifest = readManifest(manifestPath)
     if (manifest) {
       writeManifest(manifestPath, {
@@ -173,7 +176,7 @@ export class CoreSessionService implements SessionService {
   }
 
   async readSessionManifest(sessionId: string): Promise<SessionManifest | undefined> {
-    return readManifest(this.#locate(sessionId).manifestPath)
+    return readManifest(this.#locateManifest(sessionId))
   }
 
   async writeSessionManifest(manifestPath: string, manifest: SessionManifest): Promise<void> {
@@ -181,7 +184,7 @@ export class CoreSessionService implements SessionService {
   }
 
   async readSessionMessages(sessionId: string): Promise<ProviderMessage[]> {
-    return readPersistedMessagesFile(this.#locate(sessionId).messagesPath)
+    return readPersistedMessagesFile(this.#locateMessages(sessionId))
   }
 
   async persistSessionMessages(
@@ -199,12 +202,14 @@ export class CoreSessionService implements SessionService {
   async deleteSession(sessionId: string): Promise<{ deleted: boolean }> {
     const id = sessionId.trim()
     if (id === '') throw new Error('session id is required')
-    const { folder, manifestPath, messagesPath } = this.#locate(id)
-    const paths = findRootSession(id) === id ? [folder] : [manifestPath, messagesPath]
+    const isRoot = findRootSession(assertSafeSessionId(id)) === id
+    // Where the folder is a link, the link goes and what it leads to stays.
+    const paths = isRoot ? [join(this.#sessionsDir, id)] : [this.#locateManifest(id), this.#locateMessages(id)]
     const isKnown = paths.some(existsSync) || this.#store.getSession(id) !== undefined
-    await this.#getTranscript(id).enqueue(async () => {
+    const removeFiles = async () => {
       for (const path of paths) await rm(path, { recursive: true, force: true })
-    })
+    }
+    await (this.#transcripts.get(id)?.enqueue(removeFiles) ?? removeFiles())
     this.#transcripts.delete(id)
     this.#writes.run(() => this.#store.deleteSession(id))
     return { deleted: isKnown }
@@ -248,7 +253,7 @@ export class CoreSessionService implements SessionService {
 
   #copyToManifest(row: SessionRow): void {
     try {
-      writeManifest(this.#locate(row.sessionId).manifestPath, buildManifestFromRow(row))
+      writeManifest(this.#locateManifest(row.sessionId), buildManifestFromRow(row))
     } catch (error) {
       const { sessionId } = row
       this.#warn('The manifest of a session could not be written.', { sessionId, error: formatError(error) })
@@ -256,17 +261,32 @@ export class CoreSessionService implements SessionService {
   }
 
   #getTranscript(sessionId: string): Transcript {
-    const transcript =
-      this.#transcripts.get(sessionId) ?? new Transcript(sessionId, this.#locate(sessionId).messagesPath)
+    const transcript = this.#transcripts.get(sessionId) ?? new Transcript(sessionId, this.#locateMessages(sessionId))
     this.#transcripts.set(sessionId, transcript)
     return transcript
   }
 
-  /** Delegated agents keep their files with their chat. Fails for an id that could lead out of the folder of the sessions. */
-  #locate(sessionId: string): { folder: string; manifestPath: string; messagesPath: string } {
+  /** One session that cannot be read must not hide the others. */
+  #findManifest(sessionId: string): SessionManifest | undefined {
+    try {
+      return readManifest(this.#locateManifest(sessionId))
+    } catch (error) {
+      if (!(error instanceof SafePathError)) throw error
+      return undefined
+    }
+  }
+
+  #locateManifest(sessionId: string): string {
+    return resolveSessionPath(this.#sessionsDir, sessionId, `${assertSafeSessionId(sessionId)}.json`)
+  }
+
+  /** A row may name the file otherwise. Only the name counts: the data directory may have come from another place or system. */
+  #locateMessages(sessionId: string): string {
     const id = assertSafeSessionId(sessionId)
-    const folder = join(this.#sessionsDir, findRootSession(id))
-    return { folder, manifestPath: join(folder, `${id}.json`), messagesPath: join(folder, `${id}.messages.json`) }
+    const name = win32.basename(this.#store.getSession(id)?.messagesPath ?? '')
+    const isTranscript = name.endsWith('.json') && name !== `${id}.json`
+    const named = isTranscript ? resolveSessionPath(this.#sessionsDir, id, name) : undefined
+    return named && existsSync(named) ? named : resolveSessionPath(this.#sessionsDir, id, `${id}.messages.json`)
   }
 
   #warn(message: string, metadata: Record<string, unknown>): void {

@@ -7,4 +7,5 @@ export {
   isRequestToAgent,
   mergeTranscriptMessages,
 } from './mergeTranscript.ts'
+export { resolveSessionPath } from './sessionPath.ts'
 export type * from './types.ts'

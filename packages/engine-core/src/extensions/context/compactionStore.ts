@@ -1,7 +1,8 @@
 import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
-import { assertSafeSessionId, findRootSession, isRecord, type ProviderMessage } from '@loomdesk/engine-shared'
+import { dirname } from 'node:path'
+import { assertSafeSessionId, isRecord, type ProviderMessage } from '@loomdesk/engine-shared'
 import { readJsonFile, withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
+import { resolveSessionPath } from '../../sessions/index.ts'
 
 const FORMAT_VERSION = 1
 
@@ -55,10 +56,10 @@ export class CompactionStore {
   }
 
   path(sessionId: string): string {
-    const id = assertSafeSessionId(sessionId)
-    const folder = join(this.#sessionsDir, findRootSession(id))
-    mkdirSync(folder, { recursive: true, mode: 0o700 })
-    return join(folder, `${id}.compaction.json`)
+    const name = `${assertSafeSessionId(sessionId)}.compaction.json`
+    const path = resolveSessionPath(this.#sessionsDir, sessionId, name)
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
+    return path
   }
 }
 

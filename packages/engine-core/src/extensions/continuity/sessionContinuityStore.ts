@@ -1,7 +1,8 @@
 import { existsSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname } from 'node:path'
 import { assertSafeSessionId, type ProviderMessage } from '@loomdesk/engine-shared'
 import { readJsonFile, withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
+import { resolveSessionPath } from '../../sessions/index.ts'
 import {
   type ContinuityRecord,
   type ContinuitySections,
@@ -21,7 +22,7 @@ export class SessionContinuityStore {
 
   /** Fails for a record that is damaged or belongs to another version. */
   get(sessionId: string): ContinuityRecord | undefined {
-    const stored = readJsonFile(this.#locate(sessionId).path)
+    const stored = readJsonFile(this.#locate(sessionId))
     return stored === undefined ? undefined : normalizeContinuityRecord(stored)
   }
 
@@ -48,7 +49,7 @@ export class SessionContinuityStore {
 
   /** Forgets an account that tells of more than is left of the conversation. */
   cut(sessionId: string, messages: readonly ProviderMessage[]): void {
-    const { path } = this.#locate(sessionId)
+    const path = this.#locate(sessionId)
     const covered = this.get(sessionId)?.coveredMessageId
     if (covered && !messages.some(({ id }) => id === covered)) rmSync(path, { force: true })
   }
@@ -58,8 +59,8 @@ export class SessionContinuityStore {
     sessionId: string,
     change: (record: ContinuityRecord, now: string) => ContinuityRecord,
   ): Promise<ContinuityRecord | undefined> {
-    const { folder, path } = this.#locate(sessionId)
-    if (!existsSync(folder)) return undefined
+    const path = this.#locate(sessionId)
+    if (!existsSync(dirname(path))) return undefined
     return withFileLock(path, () => {
       const now = this.#now()
       const stored = this.get(sessionId)
@@ -72,9 +73,8 @@ export class SessionContinuityStore {
     })
   }
 
-  #locate(sessionId: string): { folder: string; path: string } {
-    const id = assertSafeSessionId(sessionId)
-    const folder = join(this.#sessionsDir, id)
-    return { folder, path: join(folder, `${id}.continuity.json`) }
+  #locate(sessionId: string): string {
+    const name = `${assertSafeSessionId(sessionId)}.continuity.json`
+    return resolveSessionPath(this.#sessionsDir, sessionId, name)
   }
 }
