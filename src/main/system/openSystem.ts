@@ -5,6 +5,7 @@ import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 import { removeLeftovers } from './removeLeftovers.ts'
+import { revealPath } from './revealPath.ts'
 import { unsupportedUpdater } from './updater.ts'
 
 interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'host'> {
@@ -22,13 +23,14 @@ export async function openSystem({ config, dataDir, host, version, systemLocale,
   const channels = serve(systemChannels, {
     'system:capabilities': () => ({
       selectFolderDialog: false,
-      revealPath: false,
+      revealPath: host === 'desktop',
       notify: false,
       hostKind: host,
       embeddedBrowser: false,
       resumableAttachmentUpload: false,
     }),
     'system:openExternal': ({ url }) => openExternal(url),
+    'system:revealPath': ({ path }) => revealPath(path),
     'system:selectFolder': () => {
       throw new Error('This system has no folder dialog of its own.')
     },

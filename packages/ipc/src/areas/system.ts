@@ -90,6 +90,8 @@ export const systemChannels = {
   ).answers<SystemCapabilities>(),
   /** Opens the address in the person's browser. */
   'system:openExternal': channel(inWindow, SystemOpenExternalInput).answers<void>(),
+  /** Shows a file in the system's file manager, where `revealPath` says that there is one. */
+  'system:revealPath': channel(inWindow, z.strictObject({ path: z.string().min(1) })).answers<void>(),
   /** Opens the system's own dialog, where `selectFolderDialog` says that there is one. */
   'system:selectFolder': channel(inWindow, z.undefined()).answers<{
     canceled: boolean

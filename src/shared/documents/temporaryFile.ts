@@ -1,0 +1,19 @@
+export const TEMPORARY_DIRECTORY = '.loom-temporary'
+export const TEMPORARY_LIFETIME = 24 * 60 * 60 * 1000
+
+/** Names when a batch was made, in milliseconds, and tells it from others. */
+const batchPattern = /^(\d{13})-[\da-f-]{36}$/
+
+/** Recognizes a file that an agent has handed over for a day, by its path in a library of documents. */
+export function temporaryFile(path: string): { name: string; expiresAt: number } | null {
+  const [folder, batch = '', name, ...more] = path.split('/')
+  const expiresAt = batchExpiry(batch)
+  if (folder !== TEMPORARY_DIRECTORY || expiresAt === undefined || !name || more.length > 0) return null
+  return { name, expiresAt }
+}
+
+/** Nothing for a name that is none of a batch. */
+export function batchExpiry(batch: string): number | undefined {
+  const [, createdAt] = batchPattern.exec(batch) ?? []
+  return createdAt === undefined ? undefined : Number(createdAt) + TEMPORARY_LIFETIME
+}
