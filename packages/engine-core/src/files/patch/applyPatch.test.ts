@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { chmodSync } from 'node:fs'
 import { mkdir, readdir, readFile, rm, stat, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -123,6 +124,16 @@ test('a hunk is found when the model misspells what surrounds the change, and th
   await expect(readFiles()).resolves.toEqual({
     file: 'He said \u201Cyes\u201D \u2013 then left\n\nnew\nconst limit = 10 // seconds, see above\n',
   })
+})
+
+test('a misquoted line is soon missed in a large file', async () => {
+  const lines = Array.from({ length: 10_000 }, (_, index) => hash('sha512', `${index}`))
+  await writeFiles({ file: lines.map((line) => `${line}\ndone\n`).join('') })
+  const patch = `*** Update File: file\n ${lines[5_000]?.replaceAll(/[a-d]/g, '-')}\n-done`
+  const before = process.threadCpuUsage()
+  await expect(apply(patch)).rejects.toThrow('1 hunk did not match')
+  // Comparing it letter by letter with each line takes twice as long on a fast machine.
+  expect(process.threadCpuUsage(before).user).toBeLessThan(2_000_000)
 })
 
 test('a link is removed, and what it leads to stays', async () => {

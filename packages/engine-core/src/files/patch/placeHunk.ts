@@ -24,9 +24,9 @@ export function placeHunk(
   const removed = new Set(chunks.flatMap(({ origIndex, delLines }) => delLines.map((_, offset) => origIndex + offset)))
   const expected: ExpectedLine[] = oldLines.map((text, index) => ({ text, isRemoved: removed.has(index) }))
   const start = Math.max(0, header ?? 0)
+  const next = findHunk(lines, expected, Math.max(start, previousEnd), isAtEnd)
   // A hunk that is out of order is found too. Applying it then says what is wrong.
-  const place =
-    findHunk(lines, expected, Math.max(start, previousEnd), isAtEnd) ?? findHunk(lines, expected, start, isAtEnd)
+  const place = next ?? (previousEnd > start ? findHunk(lines, expected, start, isAtEnd) : undefined)
   if (!place) return 'its lines were not found'
   if (header === undefined && findHunk(lines, expected, place.index + 1, isAtEnd)) {
     return 'its "@@" line was not found, and its other lines stand in several places'

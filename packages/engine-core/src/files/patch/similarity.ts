@@ -1,4 +1,3 @@
-const NEAR_MATCH = 0.9
 /** Longer lines are only compared whole: the distance of two texts takes as many steps as their lengths multiplied. */
 const MAX_COMPARED_LENGTH = 500
 
@@ -16,29 +15,35 @@ export function canonicalize(text: string): string {
     .replaceAll(/\\([`'"])/g, '$1')
 }
 
-/** Whether two lines are the same but for a few characters. */
+/** Whether two lines are the same but for one character in ten. */
 export function isNearMatch(a: string, b: string): boolean {
   const longer = Math.max(a.length, b.length)
-  if (longer > MAX_COMPARED_LENGTH || Math.min(a.length, b.length) < longer * NEAR_MATCH) return false
-  return calculateSimilarity(a, b) >= NEAR_MATCH
+  const limit = Math.floor(longer / 10)
+  return longer <= MAX_COMPARED_LENGTH && longer - Math.min(a.length, b.length) <= limit && isWithin(a, b, limit)
 }
 
-/** From 0 for texts without anything in common to 1 for the same text. */
-function calculateSimilarity(a: string, b: string): number {
-  const longer = Math.max(a.length, b.length)
-  return longer === 0 ? 1 : (longer - levenshteinDistance(a, b)) / longer
-}
-
-/** How many characters have to be inserted, removed or replaced to turn one text into the other. */
-function levenshteinDistance(a: string, b: string): number {
+/**
+ * Whether so many insertions, removals and replacements of characters turn one text into the other. Of the whole table of
+ * distances, only the cells beside its diagonal can be that small, and once none of a row is, none below it will be.
+ */
+function isWithin(a: string, b: string, limit: number): boolean {
   let previous = Array.from({ length: b.length + 1 }, (_, column) => column)
+  let current = [...previous]
   for (let row = 1; row <= a.length; row++) {
-    const current = [row]
-    for (let column = 1; column <= b.length; column++) {
+    const first = Math.max(1, row - limit)
+    const last = Math.min(b.length, row + limit)
+    current[first - 1] = first === 1 ? row : Infinity
+    let least = current[first - 1]!
+    for (let column = first; column <= last; column++) {
       const replaced = previous[column - 1]! + (a[row - 1] === b[column - 1] ? 0 : 1)
-      current.push(Math.min(replaced, previous[column]! + 1, current[column - 1]! + 1))
+      const distance = Math.min(replaced, previous[column]! + 1, current[column - 1]! + 1)
+      current[column] = distance
+      least = Math.min(least, distance)
     }
-    previous = current
+    if (least > limit) return false
+    // The next row reads one cell further.
+    if (last < b.length) current[last + 1] = Infinity
+    ;[previous, current] = [current, previous]
   }
-  return previous[b.length]!
+  return previous[b.length]! <= limit
 }
