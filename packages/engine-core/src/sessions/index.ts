@@ -7,5 +7,6 @@ export {
   isRequestToAgent,
   mergeTranscriptMessages,
 } from './mergeTranscript.ts'
+export { searchSessionTranscript, TRANSCRIPT_TOTAL_CHAR_LIMIT } from './searchTranscript.ts'
 export { resolveSessionPath } from './sessionPath.ts'
 export type * from './types.ts'
