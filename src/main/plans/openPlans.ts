@@ -142,10 +142,10 @@ export function openPlans(needs: Needs) {
     onTurnCut: (sessionId) => continuation.endStop(sessionId),
     onTurnAtRest: (sessionId, turn) => continuation.followTurnEnd(sessionId, turn),
     onTurnRefused: (sessionId, error) => continuation.fail(sessionId, error),
+    beforeStop: (sessionId) => void continuation.pause(sessionId),
     close(sessionId, reason) {
-      // Whoever has written since the stop has a turn by now, whose jobs the agent has to hear of.
-      if (reason === 'deleted' || sessions.activity.hasTurn(sessionId) || !sessions.store.rawRecord(sessionId)) return
-      continuation.pause(sessionId)
+      // A turn that was stopped before it had begun has no end of its own.
+      if (reason === 'stopped') continuation.endStop(sessionId)
     },
     removal: {
       name: 'plan',

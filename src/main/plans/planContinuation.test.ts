@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PlanEdit } from '@loomdesk/ipc/areas/plan'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
 import { MODEL } from '../../../test/support/sessionServices.ts'
@@ -311,6 +311,25 @@ test.each<[string, AnswerPart, PlanEdit['status'], string, number]>([
     expect(asked()).toHaveLength(requests + 1)
   },
 )
+
+test('a plan does not go on when its session could not be stopped', async () => {
+  const { create, invoke, sessions, server, project, asked, readTexts } = await openAgentWorld()
+  server.play([[{ call: 'run_commands', input: { commands: [untilGo] } }], 'Begun.', 'I go on.'])
+  const sessionId = await create()
+  const readState = async () => (await invoke('session:get', { sessionId }))?.state
+  await invoke('session:planUserEdit', { sessionId, ops: [add('a')] })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect.poll(readState).toBe('running')
+  vi.spyOn(sessions.engines, 'stop').mockRejectedValueOnce(new Error('The engine is busy.'))
+  await expect(invoke('session:stop', { sessionId })).rejects.toThrow('The engine is busy.')
+  writeFileSync(join(project, 'go'), '')
+  await expect.poll(readState).toBe('idle')
+  await expect
+    .poll(() => invoke('session:planGet', { sessionId }))
+    .toMatchObject({ auto: { mode: 'off', stopping: false } })
+  expect(await readTexts(sessionId)).toContain('Begun.')
+  expect(asked()).toHaveLength(2)
+})
 
 test('what ends in the background while a person has stopped the agent is told once it may go on, and only once', async () => {
   const { create, invoke, server, project, asked, readTexts, events } = await openAgentWorld()

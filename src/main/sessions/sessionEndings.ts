@@ -11,7 +11,7 @@ import type { SessionStore } from './sessionStore.ts'
 import type { SubjectTools } from './subjectTools.ts'
 import type { TurnRest } from './turnRest.ts'
 
-interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'engine' | 'log'> {
+interface Needs extends Pick<SessionServices, 'approvals' | 'dataDir' | 'engine' | 'log' | 'modules'> {
   store: SessionStore
   changes: SessionChanges
   access: SessionAccess
@@ -93,7 +93,15 @@ export class SessionEndings {
   }
 
   async #stopNow(sessionId: string): Promise<void> {
-    const { changes, engines, approvals } = this.#needs
+    const { changes, engines, approvals, modules, log } = this.#needs
+    for (const module of modules) {
+      try {
+        module.beforeStop?.(sessionId)
+      } catch (error) {
+        // A full disk is no reason to go on: the agent may be what fills it.
+        log.error({ err: error, sessionId }, 'A session module failed before a stop')
+      }
+    }
     // A tool that waits for the person would hold the engine.
     approvals.invalidatePendingApprovals([sessionId])
     await engines.stop(sessionId, 'stopping the session')

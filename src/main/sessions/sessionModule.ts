@@ -90,6 +90,11 @@ export interface SessionModule {
   /** The engine no longer holds the session. */
   onEngineReleased?(sessionId: string): void
   /**
+   * The session is about to be stopped. Nothing may begin its next turn by itself any more, also where the engine then cannot
+   * be stopped.
+   */
+  beforeStop?(sessionId: string): void
+  /**
    * Ends what else runs for the session, such as terminals. It fails as long as something may still write, and then a
    * deletion waits.
    */
