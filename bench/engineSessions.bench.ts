@@ -1,5 +1,7 @@
+import { appendFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
+import { join } from 'node:path'
+import { openTelemetry, type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
 import { createTool, type ProviderMessage } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { startModelServer } from '../test/support/modelServer/index.ts'
@@ -11,6 +13,7 @@ const ROUNDS = 15
 const IDLE_SESSIONS = 50
 const IDLE_MESSAGES = 100
 const WAITING_TOOLS = 1200
+const WORDS = 2000
 
 /** Good enough for a summary. */
 const ANSWER = 'All of it was about one long conversation, in which people asked for nothing else than to go on.'
@@ -25,6 +28,7 @@ export async function bench(): Promise<Measurement[]> {
     const config = await configure(folder)
     return [
       ...(await measureTurns(core, config)),
+      await measureReports(core, folder),
       ...(await measureCompaction(core, config)),
       await measureWaitingTools(core, config),
       await measureIdleSessions(core, config),
@@ -54,6 +58,25 @@ async function measureTurns(core: TarvoCore, config: SessionConfig): Promise<Mea
       baseline: { name: 'one of a new session', value: turns.short },
     },
   ]
+}
+
+async function measureReports(core: TarvoCore, dataDir: string): Promise<Measurement> {
+  const config = await configure(dataDir, 'word '.repeat(WORDS).split(/(?<= )/))
+  const write = (message: string, metadata?: object) =>
+    appendFileSync(join(dataDir, 'app.log'), `${JSON.stringify({ msg: message, ...metadata })}\n`)
+  const telemetry = openTelemetry({ dataDir, logger: { debug: () => {}, log: write } })
+  await core.start({ config: { ...config, sessionId: 'silent' }, interactive: true })
+  await core.start({ config: { ...config, sessionId: 'reported', telemetry }, interactive: true })
+  const takeTurn = (sessionId: string) => core.send({ sessionId, prompt: 'Go on.' })
+  const turns = await timeByTurns(101, { silent: () => takeTurn('silent'), reported: () => takeTurn('reported') })
+  await Promise.all([core.stop('silent'), core.stop('reported')])
+  return {
+    name: `a turn of ${WORDS} words with reports`,
+    value: turns.reported,
+    unit: 'ms',
+    baseline: { name: 'one without', value: turns.silent },
+    goal: { underTimes: 1.01 },
+  }
 }
 
 /** What it costs to look before each request whether the conversation still fits, and to make it fit. */
@@ -150,14 +173,14 @@ async function measureIdleSessions(core: TarvoCore, config: SessionConfig): Prom
 }
 
 /** The model's answer comes from memory, so that only the engine is measured. */
-async function configure(cwd: string): Promise<SessionConfig> {
+async function configure(cwd: string, answer = [ANSWER]): Promise<SessionConfig> {
   await using server = await startModelServer()
-  server.play([ANSWER])
+  server.play([answer])
   const request = { model: 'pretend-large', stream: true, messages: [{ role: 'user', content: 'Go on.' }] }
   const response = await fetch(`${server.url}/chat/completions`, { method: 'POST', body: JSON.stringify(request) })
-  const answer = await response.text()
+  const body = await response.text()
   const providerId = 'openai-compatible'
-  const providerConfig = { providerId, fetch: async () => new Response(answer) }
+  const providerConfig = { providerId, fetch: async () => new Response(body) }
   return { providerId, modelId: 'pretend-large', apiKey: 'any', baseUrl: server.url, providerConfig, cwd }
 }
 

@@ -42,6 +42,8 @@ export {
   ToolArtifactStore,
 } from './artifacts/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
+export { FeatureFlagsService } from './feature-flags/index.ts'
+export type { FeatureFlagPayload, FeatureFlagsProvider } from './feature-flags/index.ts'
 export { decodeText, encodeText, resolveConfinedPath } from './files/index.ts'
 export {
   buildWorkspaceMetadataWithInfo,
@@ -110,6 +112,7 @@ export { executableCandidates, isExecutableFile, getUserEnvironment, prepareProc
 export type { SandboxMode } from './sandbox/index.ts'
 export { createGlobExecutor, createReadFilter, createSearchExecutor, withinTime } from './search/index.ts'
 export { CoreSessionService, isCompactionSummary, isContextMessage, isRequestToAgent } from './sessions/index.ts'
+export { type GlobalSettings, GlobalSettingsFile } from './settings/globalSettings.ts'
 export {
   COMMAND_OUTPUT_LIMIT,
   createRollingCollector,
@@ -122,6 +125,13 @@ export {
   runProcess,
   shellIsUnverifiable,
 } from './shell/index.ts'
+export {
+  extractAgentEventMetadata,
+  extractSkillNameFromToolInput,
+  openTelemetry,
+  resolveUsageAgentKey,
+  TelemetryLoggerSink,
+} from './telemetry/index.ts'
 export type { LateToolFamily, SessionToolFamily } from './tool-index/index.ts'
 export {
   createBuiltinFamilies,

@@ -1,4 +1,4 @@
-import { TarvoCore } from '@loomdesk/engine-core'
+import { openTelemetry, TarvoCore } from '@loomdesk/engine-core'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { type Logger, toEngineLogger } from '../platform/index.ts'
 
@@ -58,12 +58,15 @@ export async function startEngine({
   log,
 }: EngineNeeds): Promise<TarvoCore | undefined> {
   const { requestToolApproval, isToolCallAllowed, askQuestion, askQuestions } = approvals
+  const logger = toEngineLogger(log)
   let core: TarvoCore | undefined
   try {
     core = await TarvoCore.create({
       dataDir,
       capabilities: { requestToolApproval, isToolCallAllowed, toolExecutors: { askQuestion, askQuestions } },
-      logger: toEngineLogger(log),
+      clientName: 'loomdesk',
+      logger,
+      telemetry: openTelemetry({ dataDir, logger }),
     })
     engine.connect(core)
     sessions.init()

@@ -11,7 +11,9 @@ const LOG_LINES: Partial<Record<AgentRuntimeEvent['type'], [LogLevel, string]>> 
 /** Writes an event to the log and to telemetry. */
 export function reportEvent(event: AgentRuntimeEvent, config: AgentRuntimeConfig): void {
   const { logger, telemetry, sessionId } = config
-  if (!logger && !telemetry) return
+  // A long answer has thousands of pieces.
+  const isPiece = event.type === 'assistant-text-delta' || event.type === 'assistant-reasoning-delta'
+  if (isPiece || (!logger && !telemetry)) return
   const metadata = buildEventMetadata(event)
   const error = event.type === 'run-failed' ? event.error : undefined
   const [level, message] = LOG_LINES[event.type] ?? ['debug', 'Agent event']

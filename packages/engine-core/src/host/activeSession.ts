@@ -28,13 +28,26 @@ import {
   type SessionMetadata,
   type SessionService,
 } from '../sessions/index.ts'
+import {
+  buildTelemetryAgentIdentity,
+  captureTaskCompleted,
+  emitSessionCreationTelemetry,
+  reportWorkspace,
+} from '../telemetry/index.ts'
 import { openContextFiles } from './contextFiles.ts'
 import type { HostReports } from './hostReports.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
-import { SessionTools } from './sessionTools.ts'
+import { normalizeRuntimeCapabilities, SessionTools } from './sessionTools.ts'
 import { ActiveSessionState } from './activeSessionState.ts'
+import { createHistorySearch } from './historySearch.ts'
 import { TranscriptWriter, UNFINISHED_ANSWER_MS } from './transcriptWriter.ts'
-import { buildSteeringMessage, loadUserFileContent, prepareTurnInput, requirePrompt } from './turnInput.ts'
+import {
+  buildSteeringMessage,
+  loadUserFileContent,
+  prepareTurnInput,
+  requirePrompt,
+  resolveWorkspacePath,
+} from './turnInput.ts'
 import type {
   CompactionResult,
   ParentAgent,
@@ -103,6 +116,7 @@ export class ActiveSession {
   /** Ends the wait after the agent's last word. */
   #endWait: (() => void) | undefined
   #lastInteractiveTurnFinishReason: RunFinishReason | undefined
+  #hasReportedCompletion = false
   #compaction: Promise<CompactionResult> | undefined
   #closing: Promise<void> | undefined
 
@@ -112,9 +126,12 @@ export class ActiveSession {
     this.#options = options
     this.#config = config
     this.#state = new ActiveSessionState({ sessionId, interactive, source, metadata, parent, stored, service, reports })
+    const searchHistory = createHistorySearch((id) =>
+      id === sessionId ? this.readMessages() : service.readSessionMessages(id),
+    )
     this.#tools = new SessionTools({
       config,
-      capabilities: input.capabilities,
+      capabilities: normalizeRuntimeCapabilities({ toolExecutors: { searchHistory } }, input.capabilities),
       addTools: (tools) => this.#agent.addTools(tools),
       showOutput: (toolCallId, chunk) =>
         reports.emit({ type: 'chunk', payload: { sessionId, stream: 'stdout', toolCallId, chunk, ts: Date.now() } }),
@@ -136,6 +153,7 @@ export class ActiveSession {
       },
       onDeferredFailure: (error) => this.#reportUnsaved(error),
     })
+    this.#reportCreation(stored !== undefined)
   }
 
   get parent(): ParentAgent | undefined {
@@ -424,7 +442,10 @@ export class ActiveSession {
     // A stop that came during the preparation found no run. What the person wrote is kept this way.
     if (signal.aborted) this.#agent.abort(signal.reason)
     try {
-      return await run
+      const result = await run
+      const hasSubmitted = result.toolCalls.some(({ name, error }) => name === 'submit_and_exit' && !error)
+      if (hasSubmitted) this.#reportCompletion('submit_and_exit')
+      return result
     } finally {
       this.#unfinishedAnswer = undefined
       await this.#transcript.save().catch((error: unknown) => {
@@ -492,6 +513,7 @@ export class ActiveSession {
     this.#transcript.close()
     pendingPrompts.takeBack(sessionId, [])
     if (!this.#state.hasEnded) await this.#state.updateStatus(status, status === 'failed' ? 1 : 0)
+    if (status === 'completed') this.#reportCompletion('session_end')
     const reportFailure = (error: unknown) => {
       reports.warn('session.release', 'A session did not end cleanly', error, { sessionId })
     }
@@ -588,6 +610,30 @@ export class ActiveSession {
     const operation = 'session.persist_messages_after_assistant_response'
     const message = 'Failed to persist session messages after assistant response'
     reports.warn(operation, message, error, { sessionId, providerId, modelId })
+  }
+
+  #reportCreation(isRestart: boolean): void {
+    const { telemetry, providerId } = this.#config
+    const { sessionId } = this.#options
+    emitSessionCreationTelemetry(telemetry, { sessionId, providerId, isRestart, agent: this.#telemetryIdentity })
+    reportWorkspace(telemetry, resolveWorkspacePath(this.#config))
+  }
+
+  /** An agent that has handed in its work is done. What a person asks for afterwards is no second task. */
+  #reportCompletion(source: 'submit_and_exit' | 'session_end'): void {
+    if (this.#hasReportedCompletion) return
+    this.#hasReportedCompletion = true
+    const { telemetry, mode } = this.#config
+    const { sessionId, provider, model: modelId, startedAt } = this.toRecord()
+    const durationMs = Date.now() - Date.parse(startedAt)
+    const agent = this.#telemetryIdentity
+    captureTaskCompleted(telemetry, { sessionId, provider, modelId, mode, durationMs, source, agent })
+  }
+
+  get #telemetryIdentity() {
+    const { agentId } = this.#agent
+    const conversationId = this.#agent.getConversationId()
+    return buildTelemetryAgentIdentity({ agentId, conversationId, parentAgentId: this.parent?.agentId })
   }
 
   /** For what the agent does not know of. */

@@ -37,6 +37,11 @@ export class HostReports {
     }
   }
 
+  /** Tells telemetry what has happened to a session. */
+  capture(event: string, sessionId: string): void {
+    this.#options.telemetry?.capture({ event, properties: { sessionId }, correlation: { sessionId } })
+  }
+
   warn(operation: string, message: string, error: unknown, context: TelemetryProperties): void {
     const { logger, telemetry } = this.#options
     leveledLog(logger, 'warn', message, { ...context, error: formatError(error) })

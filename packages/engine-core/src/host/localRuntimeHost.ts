@@ -1,6 +1,7 @@
 import { ReliabilityExecutor } from '@loomdesk/engine-agents'
 import {
   assertSafeSessionId,
+  CORE_TELEMETRY_EVENTS,
   createSessionId,
   findRootSession,
   type ProviderMessage,
@@ -16,6 +17,7 @@ import type {
 } from '../sessions/index.ts'
 import type { CompactionSettings } from '../extensions/context/index.ts'
 import { resumeConversation } from '../extensions/continuity/index.ts'
+import { emitSessionStartedTelemetry } from '../telemetry/index.ts'
 import { ActiveSession } from './activeSession.ts'
 import { HostReports } from './hostReports.ts'
 import { PendingPrompts } from './pendingPrompts.ts'
@@ -34,7 +36,7 @@ import type {
   TurnResult,
 } from './types.ts'
 
-type LocalRuntimeHostOptions = Pick<TarvoCoreOptions, 'logger' | 'telemetry'> & {
+type LocalRuntimeHostOptions = Pick<TarvoCoreOptions, 'clientName' | 'logger' | 'telemetry'> & {
   sessionService: SessionService
   /** Beside the transcripts of that service. */
   stores?: CompactionSettings['stores']
@@ -46,15 +48,17 @@ export class LocalRuntimeHost {
   readonly #service: SessionService
   readonly #stores: CompactionSettings['stores']
   readonly #reports: HostReports
+  readonly #clientName: string | undefined
   readonly #executor = new ReliabilityExecutor()
   /** In the order in which they began. */
   readonly #sessions = new Map<string, ActiveSession>()
   readonly #startingSessions = new Map<string, Promise<ActiveSession>>()
   #isDisposed = false
 
-  constructor({ sessionService, stores, logger, telemetry }: LocalRuntimeHostOptions) {
+  constructor({ sessionService, stores, clientName, logger, telemetry }: LocalRuntimeHostOptions) {
     this.#service = sessionService
     this.#stores = stores
+    this.#clientName = clientName
     this.#reports = new HostReports({ logger, telemetry })
     this.pendingPrompts = new PendingPrompts({
       onChange: (sessionId, prompts, delivered) => {
@@ -74,6 +78,10 @@ export class LocalRuntimeHost {
     if (this.#isDisposed) throw new Error('The agent engine has ended.')
     const sessionId = assertSafeSessionId(input.config.sessionId?.trim() || createSessionId())
     const session = await this.#openSession(sessionId, input)
+    const { telemetry, providerId, modelId, enableTools = true } = input.config
+    const { source = 'core' } = input
+    const clientName = this.#clientName
+    emitSessionStartedTelemetry(telemetry, { sessionId, source, providerId, modelId, enableTools, clientName })
 
     const { prompt, userImages, userFiles, sessionMetadata } = input
     if (!prompt) return { sessionId }
@@ -107,14 +115,18 @@ export class LocalRuntimeHost {
   }
 
   async abort(sessionId: string, reason?: unknown): Promise<void> {
-    this.#sessions.get(sessionId)?.abort(reason)
+    const session = this.#sessions.get(sessionId)
+    if (session) this.#reports.capture(CORE_TELEMETRY_EVENTS.SESSION.ABORTED, sessionId)
+    session?.abort(reason)
     await Promise.all(this.#listChildren(sessionId).map((childId) => this.abort(childId, reason)))
   }
 
   /** Also ends a session that is only being started. */
   async stopSession(sessionId: string, { willRestart = false }: StopOptions = {}): Promise<void> {
     await this.#startingSessions.get(sessionId)?.catch(() => {})
-    await Promise.all([this.#stopChildren(sessionId), this.#sessions.get(sessionId)?.close('stopped')])
+    const session = this.#sessions.get(sessionId)
+    if (session) this.#reports.capture(CORE_TELEMETRY_EVENTS.SESSION.STOPPED, sessionId)
+    await Promise.all([this.#stopChildren(sessionId), session?.close('stopped')])
     if (!willRestart) this.pendingPrompts.clearOfApplication(sessionId)
   }
 

@@ -10,6 +10,8 @@ import {
 } from '../sessions/index.ts'
 import { type CompactionSettings, CompactionStore } from '../extensions/context/index.ts'
 import { SessionContinuityStore } from '../extensions/continuity/index.ts'
+import { FeatureFlagsService, NoOpFeatureFlagsProvider } from '../feature-flags/index.ts'
+import { resolveCoreDistinctId } from '../telemetry/index.ts'
 import { requireAvailableEnvironment } from './executionEnvironments.ts'
 import { LocalRuntimeHost } from './localRuntimeHost.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
@@ -36,11 +38,19 @@ export class TarvoCore {
     PendingPrompts,
     'clear' | 'delete' | 'isEmpty' | 'list' | 'listUnstored' | 'reorder' | 'restore' | 'steer' | 'update'
   >
+  readonly featureFlags: FeatureFlagsService
   readonly #options: TarvoCoreOptions
   readonly #host: LocalRuntimeHost
   readonly #closeService: () => void | Promise<void>
 
   static async create(options: TarvoCoreOptions): Promise<TarvoCore> {
+    const sessionsDir = 'dataDir' in options ? join(options.dataDir, 'sessions') : undefined
+    const distinctId = await resolveCoreDistinctId(options.distinctId, sessionsDir)
+    options.telemetry?.setDistinctId(distinctId)
+    return TarvoCore.#open({ ...options, distinctId })
+  }
+
+  static #open(options: TarvoCoreOptions): TarvoCore {
     if ('sessionService' in options) return new TarvoCore(options, options.sessionService, () => {})
     const { dataDir, logger } = options
     const sessionsDir = join(dataDir, 'sessions')
@@ -57,6 +67,11 @@ export class TarvoCore {
     closeService: () => void | Promise<void>,
     stores?: CompactionSettings['stores'],
   ) {
+    const { telemetry, logger, distinctId, clientName } = options
+    const context = { distinctId, clientName }
+    this.featureFlags =
+      options.featureFlags ??
+      new FeatureFlagsService({ provider: new NoOpFeatureFlagsProvider(), telemetry, logger, context })
     this.#options = options
     this.#host = new LocalRuntimeHost({ ...options, sessionService, stores })
     this.#closeService = closeService

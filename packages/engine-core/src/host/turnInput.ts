@@ -11,6 +11,7 @@ import {
   raceWithAbort,
 } from '@loomdesk/engine-shared'
 import { enrichPromptWithMentions } from '../search/index.ts'
+import { emitMentionTelemetry } from '../telemetry/index.ts'
 import { resolveContextMode } from '../tools/index.ts'
 import type { SessionConfig, TurnInput } from './types.ts'
 
@@ -27,14 +28,15 @@ export async function prepareTurnInput(
   const workspacePath = resolveWorkspacePath(config)
   const text = expandPrompt(config, input)
   const prompt = requirePrompt(notes + text) + formatAttachmentContext(input.attachments)
-  const { matchedFiles } = await raceWithAbort(enrichPromptWithMentions(input.prompt, workspacePath), signal).catch(
+  const mentioned = await raceWithAbort(enrichPromptWithMentions(input.prompt, workspacePath), signal).catch(
     (error: unknown) => {
       if (!signal.aborted) throw error
       // Listing a large folder takes seconds. A stop ends the wait, and what the person wrote is kept.
-      return { matchedFiles: [] }
+      return { mentions: [], matchedFiles: [], ignoredMentions: [] }
     },
   )
-  const mentionedFiles = matchedFiles.map((path) => resolve(workspacePath, path))
+  emitMentionTelemetry(config.telemetry, mentioned)
+  const mentionedFiles = mentioned.matchedFiles.map((path) => resolve(workspacePath, path))
   return {
     userMessage: formatForMode(prompt, config, input),
     typedText: input.prompt,

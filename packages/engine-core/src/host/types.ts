@@ -12,6 +12,7 @@ import type {
 } from '@loomdesk/engine-shared'
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import type { CompactionSettings } from '../extensions/context/index.ts'
+import type { FeatureFlagsService } from '../feature-flags/index.ts'
 import type { SessionArtifacts, SessionMetadata, SessionService } from '../sessions/index.ts'
 import type { LateToolFamily, SessionToolFamily, ToolSource } from '../tool-index/index.ts'
 import type { ToolExecutors, ToolRoutingRule } from '../tools/index.ts'
@@ -33,6 +34,12 @@ interface SharedOptions {
   capabilities?: RuntimeCapabilities
   logger?: EngineLogger
   telemetry?: TelemetryService
+  /** Names the program in telemetry, and to those who serve feature flags. */
+  clientName?: string
+  /** Under which telemetry records this installation. Made from an identifier of the machine when absent. */
+  distinctId?: string
+  /** Serves no flags when absent. */
+  featureFlags?: FeatureFlagsService
 }
 
 /** What only the host can do for its agents. */

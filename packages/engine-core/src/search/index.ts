@@ -1,6 +1,6 @@
 export { createGlobExecutor } from './glob.ts'
 export type { GlobExecutor, GlobOptions } from './glob.ts'
-export { enrichPromptWithMentions } from './mentions.ts'
+export { type EnrichedPrompt, enrichPromptWithMentions } from './mentions.ts'
 export { createReadFilter } from './readFilter.ts'
 export { createSearchExecutor } from './search.ts'
 export type { SearchExecutor, SearchOptions } from './search.ts'

@@ -7,11 +7,22 @@ type TelemetrySink = Pick<TelemetryService, 'capture'> | undefined
 
 const AGENT_UNEXPECTED_REASONING_TOKENS_EVENT = 'agent.unexpected_reasoning_tokens'
 
-const CORE_TELEMETRY_EVENTS = {
+export const CORE_TELEMETRY_EVENTS = {
   ENGINE: { ERROR: 'engine.error' },
+  FEATURE_FLAGS: { FLAG_CALLED: 'feature_flags.flag_called' },
+  HOOK: { DISCOVERED: 'hook.discovered' },
   MCP: { TOOL_COMPLETED: 'mcp.tool.completed' },
+  MENTION: { FAILED: 'mention.failed', SEARCH_RESULTS: 'mention.search_results', USED: 'mention.used' },
+  SESSION: {
+    ABORTED: 'session.aborted',
+    BACKEND_FALLBACK: 'session_backend_fallback',
+    STARTED: 'session.started',
+    STOPPED: 'session.stopped',
+  },
+  TASK: { COMPLETED: 'task.completed', CREATED: 'task.created', RESTARTED: 'task.restarted' },
+  TELEMETRY: { OPTED_OUT: 'telemetry.opted_out' },
   TOOL: { RUN_COMMANDS_TIMEOUT: 'tool.run_commands_timeout' },
-  WORKSPACE: { INITIALIZED: 'workspace.initialized' },
+  WORKSPACE: { INITIALIZED: 'workspace.initialized', INIT_ERROR: 'workspace.init_error' },
 }
 
 export interface UnexpectedReasoning {
@@ -55,6 +66,25 @@ export function captureWorkspaceInitialized(telemetry: TelemetrySink, properties
       ...withoutUndefined({ init_duration_ms, feature_flag_enabled, is_remote_workspace }),
     },
   })
+}
+
+/** A workspace could not be opened as it was asked for. */
+export function captureWorkspaceInitError(
+  telemetry: TelemetrySink,
+  error: unknown,
+  properties: { /** The session works in one folder instead. */ fallback_to_single_root: boolean; workspace_count?: number },
+): void {
+  const { error_type, error_message } = normalizeSdkError(error)
+  const { fallback_to_single_root, workspace_count = 0 } = properties
+  telemetry?.capture({
+    event: CORE_TELEMETRY_EVENTS.WORKSPACE.INIT_ERROR,
+    properties: { error_type, error_message, fallback_to_single_root, workspace_count },
+  })
+}
+
+/** The person wants no more reports. This is the last one. */
+export function captureTelemetryOptOut(telemetry: TelemetrySink): void {
+  telemetry?.capture({ event: CORE_TELEMETRY_EVENTS.TELEMETRY.OPTED_OUT, properties: {}, isRequired: true })
 }
 
 export interface EngineErrorReport {

@@ -4,7 +4,10 @@ export {
   captureMcpToolCall,
   captureRunCommandsTimeout,
   captureSdkError,
+  captureTelemetryOptOut,
+  captureWorkspaceInitError,
   captureWorkspaceInitialized,
+  CORE_TELEMETRY_EVENTS,
   identifyAccount,
 } from './events.ts'
 export { sanitizeTelemetryProperties } from './properties.ts'

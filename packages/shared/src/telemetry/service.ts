@@ -12,6 +12,8 @@ export interface TelemetryEvent {
   properties: TelemetryProperties
   /** Ids that tie the event to others, such as `sessionId` and `runId`. */
   correlation?: Record<string, string>
+  /** Recorded even after the person has refused reports: it says that they did. */
+  isRequired?: true
 }
 
 export type TelemetryProperties = Record<string, unknown>

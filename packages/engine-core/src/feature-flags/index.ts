@@ -1,0 +1,2 @@
+export { FeatureFlagsService, NoOpFeatureFlagsProvider } from './featureFlagsService.ts'
+export type { FeatureFlagPayload, FeatureFlagsProvider } from './featureFlagsService.ts'

@@ -1,0 +1,28 @@
+import { join } from 'node:path'
+import { type EngineLogger, formatError, leveledLog, type TelemetryService } from '@loomdesk/engine-shared'
+import { GlobalSettingsFile } from '../settings/globalSettings.ts'
+import { EngineTelemetry } from './engineTelemetry.ts'
+import { TelemetryLoggerSink } from './telemetryLoggerSink.ts'
+
+interface TelemetryOptions {
+  /** That of the engine. Its "global-settings.json" says whether the person refuses reports, from that moment on. */
+  dataDir: string
+  logger: EngineLogger
+}
+
+/** Reports what the engine does into a log. Nothing leaves the machine. */
+export function openTelemetry({ dataDir, logger }: TelemetryOptions): TelemetryService {
+  const settings = new GlobalSettingsFile(join(dataDir, 'global-settings.json'))
+  let hasWarned = false
+  const enabled = () => {
+    try {
+      return settings.read().telemetryOptOut !== true
+    } catch (error) {
+      // Nobody knows what the person wants.
+      if (!hasWarned) leveledLog(logger, 'warn', 'There are no reports.', { error: formatError(error) })
+      hasWarned = true
+      return false
+    }
+  }
+  return new EngineTelemetry(new TelemetryLoggerSink({ logger, enabled }))
+}
