@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { findSymbols, watchIndexedFolders } from './index.ts'
+import { WatchedFolders } from './watchedFolders.ts'
 
 function write(root: string, files: Record<string, string>): void {
   for (const [path, text] of Object.entries(files)) {
@@ -51,4 +52,15 @@ test('a workspace is read once, and then only what has changed', async () => {
   expect(await list('')).toEqual(['Cat', 'CatFood', 'Tomcat', 'Newcat'])
   tell('rescan')
   expect(await list('')).toEqual(['Untold', 'Tomcat', 'Newcat'])
+})
+
+test('where folders take too much room, those stay known that were asked for last', () => {
+  const folders = new WatchedFolders((folder) => ({ folder, follow() {} }))
+  const shrink = (maxSize: number) => {
+    folders.shrink(maxSize, () => 1)
+    return folders.list().map(({ folder }) => folder)
+  }
+  for (const folder of ['a', 'b', 'c', 'a']) folders.get(folder)
+  expect(shrink(2)).toEqual(['c', 'a'])
+  expect(shrink(0)).toEqual(['a'])
 })

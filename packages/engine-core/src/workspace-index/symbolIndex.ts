@@ -1,9 +1,14 @@
+import { setImmediate } from 'node:timers/promises'
 import { canDeclare, type DeclaredSymbol, readDeclarations } from './declarations.ts'
 import { getFileIndex } from './fileIndex.ts'
 import { type FolderChanges, WatchedFolders } from './watchedFolders.ts'
 
 const DEFAULT_MAX_RESULTS = 200
 const FILES_AT_ONCE = 500
+/** They take some milliseconds. */
+const CHARS_AT_ONCE = 500_000
+/** Of all folders that are known. */
+const MAX_CHARS = 50_000_000
 
 export interface FoundSymbol extends DeclaredSymbol {
   path: string
@@ -18,26 +23,63 @@ interface SymbolQuery {
 
 /** Finds what the sources of a workspace declare. The names that fit best come first. */
 export async function findSymbols(cwd: string, { path, name = '' }: SymbolQuery): Promise<FoundSymbol[]> {
-  const symbols = canDeclare(path) ? await readAll(cwd, path) : await folders.get(cwd).list(path)
+  const files = canDeclare(path) ? await readFiles(cwd, [path]) : await listKnown(cwd, path)
   const needle = name.toLowerCase()
-  return symbols
-    .map((symbol) => ({ symbol, score: scoreText(symbol.name, needle) }))
-    .filter(({ score }) => score > 0)
-    .toSorted((a, b) => b.score - a.score || comparePlaces(a.symbol, b.symbol))
-    .slice(0, DEFAULT_MAX_RESULTS)
-    .map(({ symbol }) => symbol)
+  let found: ScoredSymbol[] = []
+  let chars = 0
+  for (const [file, text] of files) {
+    chars += text.length
+    if (chars > CHARS_AT_ONCE) {
+      chars = 0
+      await setImmediate()
+    }
+    if (!text.toLowerCase().includes(needle)) continue
+    for (const symbol of parseSymbols(text)) {
+      const score = scoreText(symbol.name, needle)
+      if (score > 0) found.push({ symbol: { path: file, ...symbol }, score })
+    }
+    if (found.length > DEFAULT_MAX_RESULTS * 10) found = keepBest(found)
+  }
+  return keepBest(found).map(({ symbol }) => symbol)
 }
 
-async function readAll(cwd: string, file: string): Promise<FoundSymbol[]> {
-  const found: FoundSymbol[] = []
-  for await (const symbol of readDeclarations(cwd, [file])) found.push(symbol)
-  return found
+interface ScoredSymbol {
+  symbol: FoundSymbol
+  score: number
+}
+
+function keepBest(found: readonly ScoredSymbol[]): ScoredSymbol[] {
+  return found.toSorted((a, b) => b.score - a.score || comparePlaces(a.symbol, b.symbol)).slice(0, DEFAULT_MAX_RESULTS)
+}
+
+async function listKnown(cwd: string, folder: string): Promise<FileSymbols[]> {
+  const files = await folders.get(cwd).list(folder)
+  folders.shrink(MAX_CHARS, (index) => index.size)
+  return files
+}
+
+/**
+ * The path of a file, and what it declares, a line for each symbol. The garbage collector would stop the application for a
+ * million objects.
+ */
+type FileSymbols = readonly [path: string, text: string]
+
+function formatSymbol({ name, kind, line, exported }: DeclaredSymbol): string {
+  return `${name}\t${kind}\t${line}\t${exported}\n`
+}
+
+function parseSymbols(text: string): DeclaredSymbol[] {
+  const lines = text.split('\n').slice(0, -1)
+  return lines.map((symbol) => {
+    const [name = '', kind = '', line, exported] = symbol.split('\t')
+    return { name, kind, line: Number(line), exported: exported === 'true' }
+  })
 }
 
 /** What each file declares. It is read once, and then again for each file that has changed. */
 class SymbolIndex {
   readonly #cwd: string
-  #symbols = new Map<string, DeclaredSymbol[]>()
+  #symbols = new Map<string, string>()
   /** Files and folders that have changed; nothing when that could be all. */
   #changed: Set<string> | undefined
   #isWatched = false
@@ -47,13 +89,14 @@ class SymbolIndex {
     this.#cwd = cwd
   }
 
-  async list(folder: string): Promise<FoundSymbol[]> {
+  get size(): number {
+    return this.#symbols.values().reduce((size, text) => size + text.length, 0)
+  }
+
+  async list(folder: string): Promise<FileSymbols[]> {
     this.#update = this.#update.catch(() => {}).then(() => this.#readChanged())
     await this.#update
-    const isIn = (path: string) => folder === '' || path.startsWith(`${folder}/`)
-    return [...this.#symbols].flatMap(([path, symbols]) =>
-      isIn(path) ? symbols.map((symbol) => ({ ...symbol, path })) : [],
-    )
+    return [...this.#symbols].filter(([path]) => folder === '' || path.startsWith(`${folder}/`))
   }
 
   follow(changes: FolderChanges): void {
@@ -67,27 +110,40 @@ class SymbolIndex {
     this.#changed = new Set()
     try {
       if (!changed) {
-        this.#symbols = new Map()
-        await this.#read()
+        this.#symbols = await readFiles(this.#cwd)
       } else if (changed.size > 0) {
         const hasChanged = (file: string) => listPlaces(file).some((place) => changed.has(place))
         for (const file of this.#symbols.keys()) if (hasChanged(file)) this.#symbols.delete(file)
         const files = (await getFileIndex(this.#cwd)).filter((file) => canDeclare(file) && hasChanged(file))
-        for (let at = 0; at < files.length; at += FILES_AT_ONCE) await this.#read(files.slice(at, at + FILES_AT_ONCE))
+        for (let at = 0; at < files.length; at += FILES_AT_ONCE) {
+          const read = await readFiles(this.#cwd, files.slice(at, at + FILES_AT_ONCE))
+          for (const [file, text] of read) this.#symbols.set(file, text)
+        }
       }
     } catch (error) {
       this.#changed = undefined
       throw error
     }
   }
+}
 
-  async #read(files?: readonly string[]): Promise<void> {
-    for await (const { path, ...symbol } of readDeclarations(this.#cwd, files)) {
-      const known = this.#symbols.get(path)
-      if (known) known.push(symbol)
-      else this.#symbols.set(path, [symbol])
-    }
+/** All files of the folder where none are named. */
+async function readFiles(cwd: string, files?: readonly string[]): Promise<Map<string, string>> {
+  const read = new Map<string, string>()
+  let file = ''
+  let lines: string[] = []
+  const finishFile = () => {
+    if (lines.length > 0) read.set(file, (read.get(file) ?? '') + lines.join(''))
+    lines = []
   }
+  // One file comes after the other.
+  for await (const { path, ...symbol } of readDeclarations(cwd, files)) {
+    if (path !== file) finishFile()
+    file = path
+    lines.push(formatSymbol(symbol))
+  }
+  finishFile()
+  return read
 }
 
 const folders = new WatchedFolders((cwd) => new SymbolIndex(cwd))

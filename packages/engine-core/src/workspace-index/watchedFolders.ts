@@ -36,12 +36,20 @@ export class WatchedFolders<Known extends Knowledge> {
 
   get(folder: string): Known {
     const entry = this.#folders.get(folder) ?? this.#open(folder)
+    this.#folders.delete(folder)
+    this.#folders.set(folder, entry)
     clearTimeout(entry.timer)
-    entry.timer = setTimeout(() => {
-      entry.endWatch?.()
-      this.#folders.delete(folder)
-    }, FORGET_AFTER_MS).unref()
+    entry.timer = setTimeout(() => this.#forget(folder, entry), FORGET_AFTER_MS).unref()
     return entry.known
+  }
+
+  /** Forgets those that were asked for the longest ago, where all together are larger. The last one stays in any case. */
+  shrink(maxSize: number, measure: (known: Known) => number): void {
+    let size = 0
+    for (const [index, [folder, entry]] of [...this.#folders].toReversed().entries()) {
+      size += measure(entry.known)
+      if (index > 0 && size > maxSize) this.#forget(folder, entry)
+    }
   }
 
   list(): Known[] {
@@ -50,8 +58,12 @@ export class WatchedFolders<Known extends Knowledge> {
 
   #open(folder: string): Entry<Known> {
     const known = this.#create(folder)
-    const entry: Entry<Known> = { known, endWatch: watchFolder?.(folder, (changes) => known.follow(changes)) }
-    this.#folders.set(folder, entry)
-    return entry
+    return { known, endWatch: watchFolder?.(folder, (changes) => known.follow(changes)) }
+  }
+
+  #forget(folder: string, { endWatch, timer }: Entry<Known>): void {
+    clearTimeout(timer)
+    endWatch?.()
+    this.#folders.delete(folder)
   }
 }
