@@ -116,6 +116,7 @@ export class ActiveSession {
   /** Ends the wait after the agent's last word. */
   #endWait: (() => void) | undefined
   #lastInteractiveTurnFinishReason: RunFinishReason | undefined
+  readonly #workspaceReport: Promise<void>
   #hasReportedCompletion = false
   #compaction: Promise<CompactionResult> | undefined
   #closing: Promise<void> | undefined
@@ -154,6 +155,7 @@ export class ActiveSession {
       onDeferredFailure: (error) => this.#reportUnsaved(error),
     })
     this.#reportCreation(stored !== undefined)
+    this.#workspaceReport = reportWorkspace(config.telemetry, resolveWorkspacePath(config))
   }
 
   get parent(): ParentAgent | undefined {
@@ -517,7 +519,8 @@ export class ActiveSession {
     const reportFailure = (error: unknown) => {
       reports.warn('session.release', 'A session did not end cleanly', error, { sessionId })
     }
-    await Promise.all([this.#agent.shutdown().catch(reportFailure), this.#tools.settle().catch(reportFailure)])
+    const endings = [this.#agent.shutdown(), this.#tools.settle(), this.#workspaceReport]
+    await Promise.all(endings.map((ending) => ending.catch(reportFailure)))
     await onReleased()
     reports.emit({ type: 'ended', payload: { sessionId, reason, ts: Date.now() } })
   }
@@ -616,7 +619,6 @@ export class ActiveSession {
     const { telemetry, providerId } = this.#config
     const { sessionId } = this.#options
     emitSessionCreationTelemetry(telemetry, { sessionId, providerId, isRestart, agent: this.#telemetryIdentity })
-    reportWorkspace(telemetry, resolveWorkspacePath(this.#config))
   }
 
   /** An agent that has handed in its work is done. What a person asks for afterwards is no second task. */

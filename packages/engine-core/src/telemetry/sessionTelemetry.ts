@@ -21,12 +21,11 @@ interface WorkspaceStart extends Pick<WorkspaceMetadata, 'durationMs' | 'initErr
 const initializedWorkspaces = new Set<string>()
 const failedWorkspaces = new Set<string>()
 
-/** Looks at the workspace of a session when this process meets it for the first time. Nobody needs to wait for it. */
-export function reportWorkspace(telemetry: Telemetry, rootPath: string): void {
+/** Looks at the workspace of a session when this process meets it for the first time. */
+export async function reportWorkspace(telemetry: Telemetry, rootPath: string): Promise<void> {
   if (!telemetry || initializedWorkspaces.has(digest(rootPath))) return
-  void buildWorkspaceMetadataWithInfo(rootPath).then((workspace) =>
-    emitWorkspaceLifecycleTelemetry(telemetry, { rootPath, ...workspace }),
-  )
+  const workspace = await buildWorkspaceMetadataWithInfo(rootPath)
+  emitWorkspaceLifecycleTelemetry(telemetry, { rootPath, ...workspace })
 }
 
 /** Reports a workspace once in the life of the process, and once that something of it could not be read. */
