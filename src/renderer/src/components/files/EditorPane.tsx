@@ -1,57 +1,16 @@
-import { useEffect, useLayoutEffect, useRef } from 'react'
-import { useTranslation } from '../../i18n/index.ts'
-import { useStore } from '../../store/index.ts'
-import { EmptyState, InlineError, Spinner } from '../ui/index.ts'
-import type { CodeEditor } from './codeEditor.ts'
+import { useEffect } from 'react'
+import { useWorkbench } from '../../contributions/index.ts'
+import { closeFile } from './closeFile.ts'
 import { documentOf } from './fileDocuments.ts'
-import { SaveProblemBar } from './SaveProblemBar.tsx'
+import { FilePane } from './FilePane.tsx'
 
 /** One file of a session's folder: its text to be changed, its picture, or why it shows neither. */
 export function EditorPane({ sessionId, path }: { sessionId: string; path: string }) {
-  const { t } = useTranslation()
+  const workbench = useWorkbench()
   const document = documentOf(sessionId, path)
-  const state = useStore(document)
   useEffect(() => {
     // Where packages and built files lie, nobody watches for changes.
     if (document.getState().kind !== 'reading') void document.refresh()
   }, [document])
-
-  switch (state.kind) {
-    case 'reading':
-      return (
-        // Most files are there before anybody waits for them.
-        <div className="grid h-full animate-[fade_180ms_400ms_both] place-items-center">
-          <Spinner />
-        </div>
-      )
-    case 'text':
-      return (
-        <div className="flex h-full flex-col">
-          <TextEditor editor={state.editor} />
-          {state.problem && <SaveProblemBar sessionId={sessionId} path={path} problem={state.problem} />}
-        </div>
-      )
-    case 'image':
-      return (
-        <figure className="flex h-full flex-col">
-          <img src={state.dataUrl} alt={path} className="min-h-0 flex-1 object-contain p-4" />
-          <figcaption className="px-4 py-2 text-secondary text-muted">{t('files.imageReadOnly')}</figcaption>
-        </figure>
-      )
-    case 'binary':
-      return <EmptyState title={t('files.binary')} />
-    case 'tooLarge':
-      return <EmptyState title={t('files.tooLarge')} />
-    case 'missing':
-      return <EmptyState title={t('files.missing', { path })} />
-    case 'failed':
-      return <InlineError className="p-4">{state.message}</InlineError>
-  }
-}
-
-function TextEditor({ editor }: { editor: CodeEditor }) {
-  const place = useRef<HTMLDivElement>(null)
-  // By the time of other effects the page has forgotten where the text stood.
-  useLayoutEffect(() => editor.show(place.current!), [editor])
-  return <div ref={place} className="min-h-0 flex-1" />
+  return <FilePane document={document} path={path} onClose={() => closeFile(workbench, sessionId, path)} />
 }

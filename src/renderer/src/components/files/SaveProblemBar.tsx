@@ -1,23 +1,19 @@
-import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, InlineError } from '../ui/index.ts'
-import { closeFile } from './closeFile.ts'
-import type { SaveProblem } from './fileDocument.ts'
-import { documentOf } from './fileDocuments.ts'
-import { focusFile } from './focusFile.ts'
+import type { FileDocument } from './fileDocument.ts'
+import { focusText } from './focusFile.ts'
+import type { SaveProblem } from './saveProblem.ts'
 
 interface SaveProblemBarProps {
-  sessionId: string
-  path: string
+  document: FileDocument
   problem: SaveProblem
+  onClose(): void
 }
 
 /** Says why a text is not in its file, and offers the ways out. */
-export function SaveProblemBar({ sessionId, path, problem }: SaveProblemBarProps) {
+export function SaveProblemBar({ document, problem, onClose }: SaveProblemBarProps) {
   const { t } = useTranslation()
-  const workbench = useWorkbench()
-  const document = documentOf(sessionId, path)
-  const leaveBy = (way: () => Promise<void>) => () => void way().then(() => focusFile(sessionId, path))
+  const leaveBy = (way: () => Promise<void>) => () => void way().then(() => focusText(document))
   const { text, ways } = {
     changed: {
       text: t('files.changed'),
@@ -29,7 +25,7 @@ export function SaveProblemBar({ sessionId, path, problem }: SaveProblemBarProps
     gone: {
       text: t('files.deleted'),
       ways: [
-        { label: t('files.closeShown'), run: () => closeFile(workbench, sessionId, path) },
+        { label: t('files.closeShown'), run: onClose },
         { label: t('files.saveAgain'), run: leaveBy(() => document.overwrite()) },
       ],
     },

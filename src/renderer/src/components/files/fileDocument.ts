@@ -1,11 +1,13 @@
 import type { Text } from '@codemirror/state'
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { FileReading, TextEncoding } from '@loomdesk/ipc/areas/fs'
-import { invoke, Refusal } from '../../ipc/index.ts'
+import { Refusal } from '../../ipc/index.ts'
 import { Store } from '../../store/index.ts'
 import { CodeEditor } from './codeEditor.ts'
 import { findIndent, findLineBreaks, joinLines, type LineBreaks, splitLines } from './documentText.ts'
 import { deleteFileDraft, type FileDraft, readFileDraft, saveFileDraft } from './fileDrafts.ts'
+import type { FileSource, ReadingOptions } from './fileSource.ts'
+import { describeProblem, type SaveProblem } from './saveProblem.ts'
 
 /** What a tab shows of its file. */
 type DocumentState =
@@ -25,9 +27,6 @@ interface TextState {
   problem?: SaveProblem
 }
 
-/** Why the text is not in its file: somebody else has changed or deleted that, or what the failure said. */
-export type SaveProblem = { kind: 'changed' } | { kind: 'gone' } | { kind: 'failed'; message: string }
-
 /** The file that the text was read from, or last saved to. */
 interface Origin {
   text: Text
@@ -44,7 +43,7 @@ const PICTURE_MS = 50
 
 /** An open file. Its text stays as the person left it, on screen or not, until the file is closed. */
 export class FileDocument {
-  readonly #file: { sessionId: string; path: string }
+  readonly #source: FileSource
   readonly #store = new Store<DocumentState>({ kind: 'reading' })
   readonly getState = this.#store.getState
   readonly subscribe = this.#store.subscribe
@@ -53,8 +52,8 @@ export class FileDocument {
   #lane: Promise<void> = Promise.resolve()
   #keeping: ReturnType<typeof setTimeout> | undefined
 
-  constructor(sessionId: string, path: string) {
-    this.#file = { sessionId, path }
+  constructor(source: FileSource) {
+    this.#source = source
     void this.#inTurn(() => this.#open())
   }
 
@@ -112,8 +111,8 @@ export class FileDocument {
     if (state.kind !== 'text') return
     const { encoding, digest, lineBreaks } = this.#origin!
     const kept = state.isUnsaved
-      ? saveFileDraft({ ...this.#file, content: joinLines(state.editor.text, lineBreaks), encoding, digest })
-      : deleteFileDraft(this.#file)
+      ? saveFileDraft(this.#source, { content: joinLines(state.editor.text, lineBreaks), encoding, digest })
+      : deleteFileDraft(this.#source)
     // Where the page may store nothing, it works without.
     kept.catch(() => {})
   }
@@ -121,7 +120,7 @@ export class FileDocument {
   /** Gives up what is not saved. */
   dispose(): void {
     clearTimeout(this.#keeping)
-    deleteFileDraft(this.#file).catch(() => {})
+    deleteFileDraft(this.#source).catch(() => {})
     // What is on its way still has to do with the editor, and would keep its text again.
     void this.#inTurn(async () => {
       clearTimeout(this.#keeping)
@@ -136,7 +135,7 @@ export class FileDocument {
 
   async #open(): Promise<void> {
     try {
-      const keptDraft = readFileDraft(this.#file).catch(() => undefined)
+      const keptDraft = readFileDraft(this.#source).catch(() => undefined)
       const first = await this.#read({ beginning: true })
       // A long text can be read before the whole of it is there.
       const preview = first?.isBeginning && this.#edit(toOrigin(first), { isReadOnly: true })
@@ -172,8 +171,7 @@ export class FileDocument {
 
   async #readPicture(): Promise<DocumentState> {
     try {
-      const { dataUrl } = await invoke('fs:readAttachment', this.#file)
-      return { kind: 'image', dataUrl }
+      return { kind: 'image', dataUrl: await this.#source.readPicture() }
     } catch {
       return { kind: 'binary' }
     }
@@ -183,7 +181,7 @@ export class FileDocument {
     this.#disposeEditor()
     this.#origin = origin
     const editor = new CodeEditor({
-      path: this.#file.path,
+      path: this.#source.path,
       text: origin.text,
       indent: findIndent(origin.text),
       isReadOnly,
@@ -229,7 +227,7 @@ export class FileDocument {
     this.#change({ isSaving: true })
     try {
       const content = joinLines(text, lineBreaks)
-      const written = await invoke('fs:write', { ...this.#file, content, encoding, digest })
+      const written = await this.#source.write({ content, encoding, digest })
       this.#origin = { text, lineBreaks, encoding, digest: written.digest }
       this.#change({ problem: undefined })
     } catch (error) {
@@ -240,9 +238,9 @@ export class FileDocument {
   }
 
   /** Nothing when there is no such file. */
-  async #read(how?: { beginning?: true; known?: string }): Promise<FileReading | undefined> {
+  async #read(how?: ReadingOptions): Promise<FileReading | undefined> {
     try {
-      return await invoke('fs:read', { ...this.#file, ...how })
+      return await this.#source.read(how)
     } catch (error) {
       if (error instanceof Refusal && error.code === 'files.missing') return undefined
       throw error
@@ -275,10 +273,4 @@ const isEditable = ({ binary, truncated }: FileReading) => !binary && !truncated
 function toOrigin({ content, encoding, digest }: Pick<FileReading, 'content' | 'encoding'> & Pick<Origin, 'digest'>) {
   const lineBreaks = findLineBreaks(content)
   return { text: splitLines(content, lineBreaks), lineBreaks, encoding, digest } satisfies Origin
-}
-
-function describeProblem(error: unknown): SaveProblem {
-  if (error instanceof Refusal && error.code === 'files.conflict') return { kind: 'changed' }
-  if (error instanceof Refusal && error.code === 'files.gone') return { kind: 'gone' }
-  return { kind: 'failed', message: formatError(error) }
 }

@@ -1,23 +1,27 @@
 import { onEvent } from '../../ipc/index.ts'
 import { FileDocument } from './fileDocument.ts'
+import { type FileSource, sessionFile } from './fileSource.ts'
 import { openFilesOf } from './openFiles.ts'
 
 const documents = new Map<string, FileDocument>()
 
-/** The document of an open file. It lives until the file is closed. */
-export function documentOf(sessionId: string, path: string): FileDocument {
-  const key = keyOf(sessionId, path)
-  const document = documents.get(key) ?? new FileDocument(sessionId, path)
+/** The document of an open file of a session's folder. */
+export const documentOf = (sessionId: string, path: string): FileDocument => openDocument(sessionFile(sessionId, path))
+
+/** It lives until it is forgotten. */
+export function openDocument(source: FileSource): FileDocument {
+  const key = keyOf(source.owner, source.path)
+  const document = documents.get(key) ?? new FileDocument(source)
   documents.set(key, document)
   return document
 }
 
-export function forgetDocument(sessionId: string, path: string): void {
-  documents.get(keyOf(sessionId, path))?.dispose()
-  documents.delete(keyOf(sessionId, path))
+export function forgetDocument(owner: string, path: string): void {
+  documents.get(keyOf(owner, path))?.dispose()
+  documents.delete(keyOf(owner, path))
 }
 
-const keyOf = (sessionId: string, path: string) => `${sessionId}/${path}`
+const keyOf = (owner: string, path: string) => `${owner}/${path}`
 
 function keepAll(): void {
   for (const document of documents.values()) document.keep()

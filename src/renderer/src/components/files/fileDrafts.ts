@@ -1,11 +1,10 @@
 import type { TextEncoding } from '@loomdesk/ipc/areas/fs'
 import type { DBSchema } from 'idb'
 import { pageDatabase } from '../../store/database.ts'
+import type { FileSource } from './fileSource.ts'
 
 /** A text that was not saved to its file. */
 export interface FileDraft {
-  sessionId: string
-  path: string
   content: string
   encoding: TextEncoding
   /** Of the file that the text is to replace. */
@@ -13,29 +12,30 @@ export interface FileDraft {
 }
 
 interface Drafts extends DBSchema {
-  drafts: { key: [sessionId: string, path: string]; value: FileDraft }
+  /** `sessionId` is the file's owner. Only sessions were when the first drafts were stored. */
+  drafts: { key: [owner: string, path: string]; value: FileDraft & { sessionId: string; path: string } }
 }
 
 const open = pageDatabase<Drafts>('loomdesk.file-drafts', (database) => {
   database.createObjectStore('drafts', { keyPath: ['sessionId', 'path'] })
 })
 
-type Place = Pick<FileDraft, 'sessionId' | 'path'>
+type Place = Pick<FileSource, 'owner' | 'path'>
 
-export async function readFileDraft({ sessionId, path }: Place): Promise<FileDraft | undefined> {
-  return (await open()).get('drafts', [sessionId, path])
+export async function readFileDraft({ owner, path }: Place): Promise<FileDraft | undefined> {
+  return (await open()).get('drafts', [owner, path])
 }
 
-export async function saveFileDraft(draft: FileDraft): Promise<void> {
+export async function saveFileDraft({ owner, path }: Place, draft: FileDraft): Promise<void> {
   const transaction = (await open()).transaction('drafts', 'readwrite')
-  const saved = transaction.store.put(draft)
+  const saved = transaction.store.put({ ...draft, sessionId: owner, path })
   // The page may be about to go, and would not be there to end it.
   transaction.commit()
   await Promise.all([saved, transaction.done])
 }
 
-export async function deleteFileDraft({ sessionId, path }: Place): Promise<void> {
-  await (await open()).delete('drafts', [sessionId, path])
+export async function deleteFileDraft({ owner, path }: Place): Promise<void> {
+  await (await open()).delete('drafts', [owner, path])
 }
 
 /** The paths of a session's files with texts that were not saved. */

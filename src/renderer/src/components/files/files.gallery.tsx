@@ -1,7 +1,9 @@
 import type { FileReading } from '@loomdesk/ipc/areas/fs'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { EditorPane } from './EditorPane.tsx'
+import { documentOf } from './fileDocuments.ts'
 import { FileTreePanel } from './FileTreePanel.tsx'
+import type { SaveProblem } from './saveProblem.ts'
 import { SaveProblemBar } from './SaveProblemBar.tsx'
 
 const reading: FileReading = {
@@ -25,11 +27,13 @@ const pane = (path: string, height: string) => (
   </div>
 )
 
-const bar = (problem: Parameters<typeof SaveProblemBar>[0]['problem']) => (
-  <div className="max-w-120">
-    <SaveProblemBar sessionId="changed" path="src/cart.ts" problem={problem} />
-  </div>
-)
+function ProblemBar({ problem }: { problem: SaveProblem }) {
+  return (
+    <div className="max-w-120">
+      <SaveProblemBar document={documentOf('changed', 'src/cart.ts')} problem={problem} onClose={() => {}} />
+    </div>
+  )
+}
 
 export default {
   title: 'Files',
@@ -44,9 +48,9 @@ export default {
     'No text': pane('shop.zip', ''),
     'Too large': pane('access.log', ''),
     'No such file': pane('src/gone.ts', ''),
-    'Changed by somebody else': bar({ kind: 'changed' }),
-    Deleted: bar({ kind: 'gone' }),
-    'Not saved': bar({ kind: 'failed', message: 'There is no space left on the disk.' }),
+    'Changed by somebody else': <ProblemBar problem={{ kind: 'changed' }} />,
+    Deleted: <ProblemBar problem={{ kind: 'gone' }} />,
+    'Not saved': <ProblemBar problem={{ kind: 'failed', message: 'There is no space left on the disk.' }} />,
   },
   answers: {
     'fs:follow': undefined,

@@ -1,9 +1,12 @@
 import { isTouch } from '../ui/index.ts'
+import type { FileDocument } from './fileDocument.ts'
 
 /** Puts the cursor into an open file. Not by touch, where a keyboard would cover it. */
 export function focusFile(sessionId: string, path: string): void {
-  if (isTouch()) return
-  void import('./fileDocuments.ts').then(({ documentOf }) =>
-    documentOf(sessionId, path).withEditor((editor) => editor.focus()),
-  )
+  void import('./fileDocuments.ts').then(({ documentOf }) => focusText(documentOf(sessionId, path)))
+}
+
+/** The same for one that is there. */
+export function focusText(document: FileDocument): void {
+  if (!isTouch()) void document.withEditor((editor) => editor.focus())
 }
