@@ -190,7 +190,10 @@ test('where nothing else helps, people can remove the oldest messages', async ()
   await expect(sessions.compactions.pruneHistory(sessionId, 1)).rejects.toThrow('The last question alone is too long')
 })
 
-test('where nobody knows how much the model takes, the agent reads less after the oldest messages were removed', async () => {
+test.each([
+  ['nobody knows how much the model takes', undefined],
+  ['the conversation is the smaller part of what fills the window', 100_000],
+])('where %s, the agent reads less after the oldest messages were removed', async (_, contextWindow) => {
   const { server, project, start } = await prepareWorld()
   const { sessions, create, event, readTexts } = await start()
   const { id: sessionId } = create(project, { mode: 'yolo' })
@@ -203,6 +206,7 @@ test('where nobody knows how much the model takes, the agent reads less after th
   await sessions.compactions.compact(sessionId)
   await ask('A shorter one', 2)
   await ask('Go on', 3)
+  if (contextWindow) await sessions.settings.setContextWindow(sessionId, contextWindow)
   await sessions.compactions.pruneHistory(sessionId)
   await expect(readTexts(sessionId)).resolves.toEqual(['Go on', 'Three.'])
 })

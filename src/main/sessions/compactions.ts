@@ -131,12 +131,12 @@ export class Compactions {
     return engine.engine.readMessages(sessionId)
   }
 
-  /** So much that the conversation can go on for a while. */
+  /** So much that the conversation can go on for a while, also where instructions and tools fill the window. */
   #chooseTarget(sessionId: string, messages: readonly ProviderMessage[]): number {
     const { providers, store } = this.#needs
     const { providerId = '', modelId = '', contextWindow: chosen } = store.requireRecord(sessionId)
     const window = providers.resolveContextWindow({ providerId, modelId, contextWindow: chosen })
-    return (window === undefined ? measureLive(messages) : findTrigger(window)) / 2
+    return Math.min(measureLive(messages), window === undefined ? Infinity : findTrigger(window)) / 2
   }
 
   /** Lets the engine take the session up without a message. */
