@@ -36,18 +36,28 @@ export interface DeclaredSymbol {
 }
 
 const modifiers =
-  'abstract|async|const|data|declare|default|extern|final|inline|internal|local|open|override|partial|private|protected|sealed|static|suspend|unsafe|virtual'
+  'abstract|async|const|data|declare|default|extern|final|inline|internal|local|open|override|partial|private|protected|sealed|static|suspend|typedef|unsafe|virtual'
 const kinds =
   'class|interface|enum(?: class| struct)?|struct|union|trait|protocol|extension|record|object|module|mod|namespace|type|typedef|def|defp|defmodule|defmacro|fn|fun|func|function|sub'
 
 const NAME = String.raw`([\p{L}_$][\p{L}\p{N}_$]*)`
-/** Both ripgrep and JavaScript read them. Their groups are the word for exported, the kind and the name. */
+/** Both ripgrep and JavaScript read them. Their groups are the word for exported, the kind, the name and what follows it. */
 const patterns = [
-  String.raw`^[ \t]*(?:(export|pub|public)(?:\([^)]*\))?[ \t]+)?(?:(?:${modifiers})[ \t]+)*(${kinds})[ \t]+(?:\([^)]*\)[ \t]*)?(?:self\.)?${NAME}`,
+  String.raw`^[ \t]*(?:(export|pub|public)(?:\([^)]*\))?[ \t]+)?(?:(?:${modifiers})[ \t]+)*(${kinds})[ \t]+(?:\([^)]*\)[ \t]*)?(?:self\.)?${NAME}([ \t]*=)?`,
   // Those inside of functions are of no use to anybody else.
-  String.raw`^(?:(export|pub|public)[ \t]+)?(?:declare[ \t]+)?(const|let|static|val|var)[ \t]+(?:mut[ \t]+)?${NAME}`,
+  String.raw`^(?:(export|pub|public)[ \t]+)?(?:declare[ \t]+)?((?:(?:const|static)[ \t]+)?(?:let|val|var)|const|static)[ \t]+(?:mut[ \t]+)?${NAME}([ \t]*=)?`,
 ]
 const expressions = patterns.map((pattern) => new RegExp(pattern, 'u'))
+
+/** In C and C++, no word declares a function: its name follows a type or a class, and "(" follows the name. */
+const functionPattern = String.raw`^[\p{L}_][\p{L}\p{N}_:<>,*&~ \t]*[ \t*&:~]${NAME}[ \t]*\((?:[^*]|$)`
+const functionExpression = new RegExp(functionPattern, 'u')
+const functionExtensions = new Set([DECLARING_LANGUAGES.c, DECLARING_LANGUAGES.cpp].flat())
+
+/** Here the type comes before the name: "const int max = 3". Only what "=" follows is a name: "const max = 3". */
+const { c, cpp, csharp, dart, java } = DECLARING_LANGUAGES
+const typeFirstExtensions = new Set([c, cpp, csharp, dart, java].flat())
+const kindsBeforeTypes = new Set(['const', 'static', 'typedef'])
 
 const extensions = new Set(Object.values(DECLARING_LANGUAGES).flat())
 const globs = [...extensions].map((extension) => `--glob=*${extension}`)
@@ -64,16 +74,28 @@ export async function* readDeclarations(
   const ripgrep = await findRipgrep()
   if (!ripgrep) throw new Error('Declarations are looked up with ripgrep, which does not run on this machine.')
   const args = ['--no-heading', '--with-filename', '--line-number', '--only-matching', '--color=never', ...globs]
-  const run = runRipgrep(ripgrep, [...args, ...patterns.flatMap((pattern) => ['-e', pattern]), '--', ...files], {
-    cwd,
-    separator: '\n',
-  })
+  const run = runRipgrep(
+    ripgrep,
+    [...args, ...[functionPattern, ...patterns].flatMap((pattern) => ['-e', pattern]), '--', ...files],
+    {
+      cwd,
+      separator: '\n',
+    },
+  )
   for await (const records of run) {
     for (const record of records) {
       const [, path, line, text = ''] = /^([^\0]+)\0(\d+):(.*)$/s.exec(record) ?? []
-      const [, exported, kind, name] = expressions.map((one) => one.exec(text)).find((match) => match) ?? []
-      if (path === undefined || kind === undefined || name === undefined) continue
-      yield { path, name, kind, line: Number(line), exported: exported !== undefined }
+      const symbol = path === undefined ? undefined : parseDeclaration(extname(path), text)
+      if (path !== undefined && symbol) yield { path, ...symbol, line: Number(line) }
     }
   }
+}
+
+function parseDeclaration(extension: string, text: string): Omit<DeclaredSymbol, 'line'> | undefined {
+  const functionName = functionExtensions.has(extension) ? functionExpression.exec(text)?.[1] : undefined
+  if (functionName !== undefined) return { name: functionName, kind: 'function', exported: false }
+  const [, exported, kind, name, equals] = expressions.map((one) => one.exec(text)).find((match) => match) ?? []
+  if (kind === undefined || name === undefined) return undefined
+  if (equals === undefined && typeFirstExtensions.has(extension) && kindsBeforeTypes.has(kind)) return undefined
+  return { name, kind, exported: exported !== undefined }
 }

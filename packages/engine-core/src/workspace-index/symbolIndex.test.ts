@@ -17,7 +17,22 @@ test.each([
   ['a.js', 'export const one = 1\n  const inner = 1\nlet [two] = []', ['const one']],
   ['a.go', 'package main\nfunc (s *Server) Run() {}\ntype Server struct {', ['func Run', 'type Server']],
   ['a.rs', 'pub(crate) async fn run() {}\nimpl X {\n  pub unsafe trait T {}', ['fn run', 'trait T']],
-  ['a.cpp', 'enum class Color { red };\nint main() {}', ['enum class Color']],
+  [
+    'a.cpp',
+    'enum class Color { red };\nint main() {}\nA::~A()\nstd::map<int, B*> *a (',
+    ['enum class Color', 'function main', 'function A', 'function a'],
+  ],
+  [
+    'a.c',
+    'static int help(\ntypedef unsigned int u32;\ntypedef struct node {\nstruct node *next(void);\nconst int max = 1;\nint (*call)(int);\nMACRO(x)',
+    ['function help', 'struct node', 'function next'],
+  ],
+  [
+    'a.dart',
+    'const int max = 1;\nconst min = 0;\ntypedef Call = void Function();\nvar now;',
+    ['const min', 'typedef Call', 'var now'],
+  ],
+  ['a.kt', 'const val MAX = 1\nval two = 2', ['const val MAX', 'val two']],
   ['A.java', 'public final class A {\n  private static class B {', ['class A', 'class B']],
   ['a.rb', 'module M\n  def self.run', ['module M', 'def run']],
 ])('finds what %s declares', async (name, text, expected) => {
