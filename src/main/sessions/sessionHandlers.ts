@@ -41,6 +41,7 @@ export function buildSessionHandlers(needs: SessionHandlerNeeds) {
     'session:get': ({ sessionId }) => sessions.store.get(sessionId),
     'session:snapshot': ({ sessionId }) => sessions.readSnapshot(sessionId),
     'session:readMessages': ({ sessionId }) => sessions.transcripts.readMessages(sessionId),
+    'session:search': (search) => sessions.searchMessages(search),
     'session:readTurns': ({ sessionId }) => sessions.turnLog.read(sessionId),
     'session:defaultModel': () => sessions.creation.getDefaultModel() ?? null,
     'session:send': (message) => sessions.delivery.send(message),

@@ -21,6 +21,7 @@ import type { SessionModule } from './sessionModule.ts'
 import type { SessionServices } from './sessionServices.ts'
 import { requireFolderHere } from './sessionPlace.ts'
 import { ProviderTools } from './providerTools.ts'
+import { searchMessages, type SessionSearch } from './conversationSearch.ts'
 import { readSnapshot } from './sessionSnapshots.ts'
 import { SessionStartup } from './sessionStartup.ts'
 import { SessionStore } from './sessionStore.ts'
@@ -139,6 +140,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     cutConversation: (sessionId: string, messageId: string) => cutConversation(base, sessionId, messageId),
     /** All that an interface needs to show a session. From there on, events are enough. */
     readSnapshot: (sessionId: string) => readSnapshot({ ...base, transcripts, turnRest, compacting }, sessionId),
+    searchMessages: (search: SessionSearch) => searchMessages({ ...base, transcripts, turnRest }, search),
     /** Fails for a session that works on another machine. */
     resolveFolder: (sessionId: string) => requireFolderHere(store.requireRecord(sessionId)),
     startup: new SessionStartup({ ...base, quitting, events, idleEngines, handover, titles, turnRest }),

@@ -81,8 +81,8 @@ async function isGone(session: Pick<SessionSummary, 'environmentId' | 'workspace
 }
 
 /** A transcript during whose reading a turn began or ended would not fit what the events tell of that turn. */
-async function readBetweenTurns(
-  { transcripts, turns, turnRest }: Needs,
+export async function readBetweenTurns(
+  { transcripts, turns, turnRest }: Pick<Needs, 'transcripts' | 'turnRest' | 'turns'>,
   sessionId: string,
 ): Promise<ProviderMessage[]> {
   while (true) {
@@ -105,7 +105,7 @@ function readIfPossible<T>({ log }: Needs, sessionId: string, read: () => T[]): 
 }
 
 /** The place behind the message that opened the turn. That message may not be in the transcript yet, or be an older one. */
-function findAnswerStart(messages: readonly ProviderMessage[], startedAt: number): number {
+export function findAnswerStart(messages: readonly ProviderMessage[], startedAt: number): number {
   const first = messages.findIndex(
     (message) => (message.role === 'assistant' || opensTurn(message)) && (message.ts ?? 0) >= startedAt,
   )

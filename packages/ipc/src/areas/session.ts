@@ -247,6 +247,26 @@ export interface LiveToolBlock {
   error?: string
 }
 
+const EMPTY_SEARCH = 'Transcript search requires a non-empty query.'
+const SEARCH_LIMIT = 'Transcript search limit must be between 1 and 100.'
+
+export const SessionSearchInput = SessionInput.extend({
+  query: z.string().trim().min(1, EMPTY_SEARCH),
+  /** When there are more, these are the newest. */
+  limit: z.int(SEARCH_LIMIT).min(1, SEARCH_LIMIT).max(100, SEARCH_LIMIT).default(100),
+})
+
+/** A message that holds what was searched for. */
+export interface SessionSearchHit {
+  /** In the turn that runs, the id of a block of it. */
+  messageId: string
+  role: 'user' | 'assistant'
+  /** What stands around the first match. */
+  preview: string
+  /** Its place in the conversation. */
+  messageIndex: number
+}
+
 export const SessionListInput = z.strictObject({ includeArchived: z.boolean().optional() }).optional()
 
 /** It is written with each change of any session. Those of earlier versions may be longer. */
@@ -312,6 +332,8 @@ export const sessionChannels = {
   'session:get': channel(reading, SessionInput).answers<SessionSummary | null>(),
   'session:snapshot': channel(reading, SessionInput).answers<SessionSnapshot>(),
   'session:readMessages': channel(reading, SessionInput).answers<ProviderMessage[]>(),
+  /** In the order of the conversation. */
+  'session:search': channel(reading, SessionSearchInput).answers<SessionSearchHit[]>(),
   'session:readTurns': channel(reading, SessionInput).answers<TurnStamp[]>(),
   /** The model of a new session for which nobody chose one. */
   'session:defaultModel': channel(

@@ -2,6 +2,7 @@ import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import { memo } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useDisclosure } from '../ui/Collapsible.tsx'
+import { openRowId } from './activity.ts'
 import { ApprovalCard } from './ApprovalCard.tsx'
 import { BackgroundNoticeRow } from './BackgroundNoticeRow.tsx'
 import { CompactionFailedRow, CompactionRow } from './compactionRows.tsx'
@@ -90,8 +91,7 @@ export function ChatEventRow({ event, handlers }: { event: ChatEvent; handlers: 
 /** The agent's work between two things that are said, as one quiet line. */
 const ActivityRow = memo(function ActivityRow({ event, handlers }: { event: ActivityEvent; handlers: RowHandlers }) {
   const calls = event.events.filter((row): row is ToolEvent => 'toolCallId' in row)
-  // Narrations may come before the first call, whose id stays the same in the stored transcript.
-  const [isOpen, toggle] = useDisclosure(`activity-${calls[0]?.toolCallId}`)
+  const [isOpen, toggle] = useDisclosure(openRowId(event))
   return (
     <div>
       <WorkLine event={event} calls={calls} isOpen={isOpen} onToggle={toggle} onOpenFile={handlers.onOpenFile} />

@@ -1,3 +1,4 @@
+import type { SessionSearchHit } from '@loomdesk/ipc/areas/session'
 import { ArrowDown, CornerRightUp } from 'lucide-react'
 import { memo, useCallback, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { Virtuoso, type IndexLocationWithAlign } from 'react-virtuoso'
@@ -12,14 +13,17 @@ import { isWaitingHumanInteraction, useSession, type RunRecord } from '../sessio
 import { Button, cn, EmptyState, Icon, IconButton, InlineError, NoticeLine } from '../ui/index.ts'
 import { OpenRowsContext } from '../ui/Collapsible.tsx'
 import { getToolPresenter, readableToolName } from '../../contributions/toolPresenter.ts'
-import { summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
+import { openRowId, summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
 import { appendToProject } from './appendToProject.ts'
 import { usePublishChatActions } from './chatActions.ts'
 import type { AssistantEvent, ChatEvent, UserEvent } from './chatEvent.ts'
 import { ChatEventRow, type RowHandlers } from './ChatEventRow.tsx'
 import { findLeftConversation, type ReadingPlace } from './leftConversations.ts'
+import { markMatch } from './markMatch.ts'
+import { findMatchedRow } from './matchedRow.ts'
 import { QueueBar } from './QueueBar.tsx'
 import { rowKey } from './rowKeys.ts'
+import { SearchBar } from './SearchBar.tsx'
 import { SessionNotices } from './SessionNotices.tsx'
 import { TurnLine, useLiveAction, useWorkElsewhere } from './TurnLine.tsx'
 import { useFirstPicture } from './useFirstPicture.ts'
@@ -60,6 +64,8 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   const [place] = useState(left.place)
   const notSent = useStore(draftOf(sessionId), ({ notSent }) => notSent)
   const [isSummaryOpen, setSummaryOpen] = useState(false)
+  const [search, setSearch] = useState<OpenSearch | null>(null)
+  const searchField = useRef<HTMLInputElement>(null)
   const { list, scroller, setScroller, isAtEnd, handleHeightChange, scrollToBottom, scrollToRow, findTopRow } =
     useStickToBottom({ beginsAtEnd: !place })
   useLayoutEffect(
@@ -104,10 +110,11 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   const lastReply = events.findLast((row): row is AssistantEvent => row.kind === 'assistant' && !row.streaming)
   usePublishChatActions({
     sessionId,
-    available: projectId ? ['toggleSummary', 'appendToProject'] : ['toggleSummary'],
-    enabled: { toggleSummary: true, appendToProject: lastReply !== undefined },
+    available: ['search', 'toggleSummary', ...(projectId ? (['appendToProject'] as const) : [])],
+    enabled: { search: true, toggleSummary: true, appendToProject: lastReply !== undefined },
     summaryOpen: isSummaryOpen,
     handlers: {
+      search: () => (search ? searchField.current?.select() : setSearch(leavePlace())),
       toggleSummary: () => setSummaryOpen((isOpen) => !isOpen),
       appendToProject: () => void appendToProject(projectId!, lastReply!.markdown),
     },
@@ -122,6 +129,23 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   const jumpTo = (id: string) => {
     const index = timelineIndexOfEvent(timeline, id)
     if (index !== -1) scrollToRow(index)
+  }
+  const leavePlace = () => ({ place: findTopRow(), focused: document.activeElement })
+  const showMatch = (hit: SessionSearchHit | undefined, query: string) => {
+    const row = hit && findMatchedRow(events, hit.messageId, query)
+    const index = row ? timelineIndexOfEvent(timeline, row.id) : -1
+    const shown = timeline[index]
+    if (shown?.kind === 'activity') left.openRows.setOpen(openRowId(shown), true)
+    if (shown) scrollToRow(index)
+    markMatch(scroller.current, shown ? index : -1, query)
+  }
+  const closeSearch = (returns: boolean) => {
+    markMatch(null, -1, '')
+    setSearch(null)
+    if (returns && search?.place) list.current?.scrollToIndex({ ...search.place, align: 'start' })
+    else if (returns) scrollToBottom()
+    const focused = returns && search?.focused?.isConnected ? search.focused : scroller.current
+    if (focused instanceof HTMLElement) focused.focus({ preventScroll: true })
   }
   const { isVisible, observe } = useVisibleRows(scroller)
   // What the application has begun by itself has no words to show.
@@ -148,6 +172,15 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
           onLookAgain={store.reload}
         />
         {isSummaryOpen && <Summary events={events} />}
+        {search && (
+          <SearchBar
+            sessionId={sessionId}
+            ref={searchField}
+            revision={run.revision}
+            onShow={showMatch}
+            onClose={closeSearch}
+          />
+        )}
         <div ref={frame} className="relative min-h-0 flex-1">
           {isReady && lastPrompt && isPromptAbove && (
             <LastPromptStrip
@@ -216,6 +249,12 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
       </div>
     </OpenRowsContext>
   )
+}
+
+interface OpenSearch {
+  /** Where the person was reading. Nothing at the end. */
+  place: Pick<ReadingPlace, 'index' | 'offset'> | undefined
+  focused: Element | null
 }
 
 function isCard({ kind }: ChatEvent): boolean {

@@ -85,6 +85,11 @@ export function activityNarration({ events }: ActivityEvent): string | undefined
 
 const lineMarker = /^\s*(?:#{1,6}\s+|>\s*|[-*+]\s+|\d+[.)]\s+)/
 
+/** By which it is remembered that a block is open. Its first call has the same id in the stored transcript. */
+export function openRowId({ events }: ActivityEvent): string {
+  return `activity-${events.find((event) => 'toolCallId' in event)?.toolCallId}`
+}
+
 /** Finds the row, or the block that holds it. */
 export function timelineIndexOfEvent(timeline: readonly ChatEvent[], id: string): number {
   return timeline.findIndex(

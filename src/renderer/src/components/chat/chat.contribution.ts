@@ -21,6 +21,14 @@ import { quoteQuestions } from './quoteQuestions.ts'
 contribute('chat', {
   Transcript: lazyPiece(async () => (await import('./Transcript.tsx')).Transcript),
   sessionCommands: {
+    searchConversation: {
+      label: 'chatSearch.command',
+      icon: Search,
+      order: 1,
+      shortcut: 'Mod+F',
+      when: (_, { id }) => chatActions.getState().sessionId === id,
+      run: () => chatActions.getState().run('search'),
+    },
     conversationSummary: {
       label: 'workspace.showSummary',
       icon: ChartNoAxesColumn,
@@ -49,6 +57,12 @@ contribute('chat', {
       action: 'chat.actionReadFiles',
       question: 'approval.titles.readFiles',
       done: 'work.read',
+    },
+    history: {
+      names: /^search_history$/,
+      icon: Search,
+      action: 'chat.actionSearchHistory',
+      done: 'work.history',
     },
     search: {
       names: /^(?:search|search_codebase|glob)$/i,

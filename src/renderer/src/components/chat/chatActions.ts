@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { Store } from '../../store/index.ts'
 
-type ChatActionId = 'toggleSummary' | 'appendToProject'
+type ChatActionId = 'search' | 'toggleSummary' | 'appendToProject'
 
 /** What the menu of the session's header can do with the conversation on screen. */
 interface ChatActions {

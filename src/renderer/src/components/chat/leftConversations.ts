@@ -1,7 +1,9 @@
+import { OpenRows } from '../ui/Collapsible.tsx'
+
 /** What a person finds again when they come back to a conversation. It lasts as long as the page. */
 interface LeftConversation {
   /** See `OpenRowsContext`. */
-  openRows: Set<string>
+  openRows: OpenRows
   /** Absent for who has read to the end. */
   place?: ReadingPlace
 }
@@ -17,7 +19,7 @@ export interface ReadingPlace {
 const conversations = new Map<string, LeftConversation>()
 
 export function findLeftConversation(sessionId: string): LeftConversation {
-  const known = conversations.get(sessionId) ?? { openRows: new Set() }
+  const known = conversations.get(sessionId) ?? { openRows: new OpenRows() }
   conversations.set(sessionId, known)
   return known
 }

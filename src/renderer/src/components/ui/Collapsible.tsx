@@ -1,23 +1,31 @@
 import { ChevronRight } from 'lucide-react'
-import { createContext, useContext, useState, type ReactNode } from 'react'
+import { createContext, useContext, type ReactNode } from 'react'
+import { Store, useStore } from '../../store/index.ts'
 import { cn } from './cn.ts'
 import { Icon } from './Icon.tsx'
 
+/** By tool call. */
+export class OpenRows extends Store<ReadonlySet<string>> {
+  constructor() {
+    super(new Set())
+  }
+
+  setOpen(id: string, isOpen: boolean): void {
+    const others = [...this.getState()].filter((other) => other !== id)
+    this.set(new Set(isOpen ? [...others, id] : others))
+  }
+}
+
 /**
- * What a person has opened in a conversation, by tool call. A row that scrolls away, or that the stored transcript
+ * What a person has opened in a conversation. A row that scrolls away, or that the stored transcript
  * replaces, comes back as it was left.
  */
-export const OpenRowsContext = createContext<Set<string>>(new Set())
+export const OpenRowsContext = createContext(new OpenRows())
 
 export function useDisclosure(id: string): [isOpen: boolean, toggle: () => void] {
   const openRows = useContext(OpenRowsContext)
-  const [isOpen, setOpen] = useState(() => openRows.has(id))
-  const toggle = () => {
-    if (isOpen) openRows.delete(id)
-    else openRows.add(id)
-    setOpen(!isOpen)
-  }
-  return [isOpen, toggle]
+  const isOpen = useStore(openRows, (ids) => ids.has(id))
+  return [isOpen, () => openRows.setOpen(id, !isOpen)]
 }
 
 export interface CollapsibleProps {

@@ -1,0 +1,15 @@
+import type { ChatEvent } from './chatEvent.ts'
+
+/** The row that shows the text of a message, or of a block of the running turn. */
+export function findMatchedRow(rows: readonly ChatEvent[], messageId: string, query: string): ChatEvent | undefined {
+  const own = rows.filter(
+    ({ id }) => id === messageId || id.startsWith(`${messageId}-`) || id.endsWith(`-${messageId}`),
+  )
+  const needle = query.trim().toLowerCase()
+  return own.find((row) => textOf(row).toLowerCase().includes(needle)) ?? own[0]
+}
+
+function textOf(row: ChatEvent): string {
+  if (row.kind === 'assistant') return row.markdown
+  return row.kind === 'user' ? row.text : ''
+}
