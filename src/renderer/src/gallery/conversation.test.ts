@@ -134,6 +134,31 @@ test('whoever reads the end still does when the window changes', async () => {
   expect(await page.getByRole('button', { name: 'Jump to the end' }).count()).toBe(0)
 })
 
+test('whoever opens a command that still prints sees its last lines', async () => {
+  const page = await browser.open([...talk, prompt], true)
+  const play = (payload: object) =>
+    page.evaluate((event) => {
+      conversationPage.bridge.play({ kind: 'session-event', sessionId: 's1', payload: event } as never)
+    }, payload)
+  const call = { contentType: 'tool', toolName: 'run_commands', toolCallId: 't1', input: { commands: ['npm test'] } }
+  await play({ type: 'agent_event', payload: { sessionId: 's1', event: { type: 'content_start', ...call } } })
+  await page.getByRole('button', { name: '1 step' }).click()
+  await page.getByRole('button', { name: 'npm test' }).click()
+  await page.getByText('Still running').waitFor()
+  const chunk = Array.from({ length: 60 }, (_, line) => `ok ${line}\n`).join('')
+  await play({ type: 'chunk', payload: { sessionId: 's1', stream: 'stdout', toolCallId: 't1', chunk, ts: 0 } })
+  const output = page.getByRole('group', { name: 'npm test' })
+  await output.getByText('ok 59').waitFor()
+  await expect
+    .poll(() =>
+      output.evaluate((element) => {
+        const log = element.closest('[role=log]')!
+        return log.getBoundingClientRect().bottom - element.getBoundingClientRect().bottom
+      }),
+    )
+    .toBeGreaterThanOrEqual(0)
+})
+
 test('the strip above names the last question only while it lies above', async () => {
   const answer: ProviderMessage = { id: 'a1', role: 'assistant', content: 'A long way down.\n\n'.repeat(200) }
   const page = await browser.open([...talk, prompt, answer], false)

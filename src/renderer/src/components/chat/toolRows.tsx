@@ -11,6 +11,7 @@ import type { BashEvent, CatalogEvent, EditEvent, SearchEvent, ToolState } from 
 import { DiffBlock } from './DiffBlock.tsx'
 import { nameCall } from './toolCalls.ts'
 import { readToolOperations, type ToolOperation } from './toolResults.ts'
+import { readAtEnd } from './useStickToBottom.ts'
 
 const stateMarks = {
   running: { tone: 'accent', icon: CircleDot, label: 'tool.running' },
@@ -76,7 +77,7 @@ export const ToolBashRow = memo(function ToolBashRow({ event }: { event: BashEve
 function LastLines({ label, output }: { label: string; output: string }) {
   const { t } = useTranslation()
   return (
-    <ScrollArea aria-label={label} className={cn(outputLook, 'flex flex-col-reverse')}>
+    <ScrollArea {...readAtEnd} aria-label={label} className={cn(outputLook, 'flex flex-col-reverse')}>
       <div>{output.trimEnd() || <span className="text-subtle">{t('tool.stillRunning')}</span>}</div>
     </ScrollArea>
   )

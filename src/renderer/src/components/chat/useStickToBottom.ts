@@ -6,6 +6,9 @@ const BOTTOM_TOLERANCE_PX = 24
 /** For what is read from its beginning, even when its end is out of sight then. */
 export const readFromTop = { 'data-read-from-top': '' }
 
+/** For what still grows, and whose last lines are what people look for. */
+export const readAtEnd = { 'data-read-at-end': '' }
+
 const ROOM_ABOVE_PX = 8
 
 /** Keeps the end of a growing list in view for as long as the reader is there. */
@@ -55,14 +58,16 @@ export function useStickToBottom({ beginsAtEnd }: { beginsAtEnd: boolean }) {
   /** Whoever opens a row reads there, even when its content pushes the end out of view. */
   const stayAtOpenedRow = useCallback(
     ({ target }: Event) => {
-      if (!(target instanceof Element && target.closest('[aria-expanded]'))) return
+      const button = target instanceof Element ? target.closest('[aria-expanded]') : null
+      if (!button) return
       isFollowing.current = false
       requestAnimationFrame(() => {
+        if (button.parentElement?.querySelector('[data-read-at-end]')) pinToBottom()
         measure()
         setAtEnd(isFollowing.current)
       })
     },
-    [measure],
+    [measure, pinToBottom],
   )
 
   const stopWatching = useRef(() => {})
