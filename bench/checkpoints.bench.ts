@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { WorkspaceHistory } from '../src/main/checkpoints/workspaceHistory.ts'
+import { WorkspaceHistory } from '../packages/engine-core/src/checkpoints/workspaceHistory.ts'
 import { type Measurement, timeByTurns } from './measure.ts'
 
 const FOLDERS = 1000

@@ -25,6 +25,8 @@ export {
   resolveRealPath,
 } from './access/index.ts'
 export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
+export { AgentPlaces, createSpawnAgentTool, delegationDeclaration, SpawnInput } from './agents/index.ts'
+export { CheckpointError, Checkpoints, createCheckpointExtension } from './checkpoints/index.ts'
 export { CompactionStore } from './extensions/context/index.ts'
 export {
   createProviderContinuityModel,
@@ -62,6 +64,7 @@ export {
   runGit,
   snapshotSettings,
 } from './git/index.ts'
+export { createHookConfigFileHooks, DeferredHookMessages, HookLifecycle, type HookPlace } from './hooks/index.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
 export type {
   ApplicationPrompt,
@@ -73,6 +76,27 @@ export type {
   TurnInput,
   TurnNotes,
 } from './host/index.ts'
+export {
+  canSwitch,
+  CommandCatalogue,
+  createSkillsTool,
+  findCommands,
+  findFiles,
+  resolveHooksConfigSearchPaths,
+  RuleCatalogue,
+  toggleSkill,
+  writeCommandText,
+  writeRulesPrompt,
+  writeSkillsPrompt,
+} from './instructions/index.ts'
+export type {
+  Command,
+  CommandListing,
+  FileReading,
+  FoundFile,
+  Instructions,
+  RuleListing,
+} from './instructions/index.ts'
 export {
   BackgroundJobDispatcher,
   BackgroundJobService,
@@ -102,6 +126,7 @@ export {
   parseMcpSettings,
   resolveMcpServerRegistrations,
   revokeMcpServerOAuth,
+  SessionServers,
   SignInMissingError,
   toMcpSecretKey,
   updateMcpSettingsFile,
@@ -111,7 +136,13 @@ export { findRipgrep, isPartOfRepository } from './ripgrep/index.ts'
 export { executableCandidates, isExecutableFile, getUserEnvironment, prepareProcessLaunch } from './sandbox/index.ts'
 export type { SandboxMode } from './sandbox/index.ts'
 export { createGlobExecutor, createReadFilter, createSearchExecutor, withinTime } from './search/index.ts'
-export { CoreSessionService, isCompactionSummary, isContextMessage, isRequestToAgent } from './sessions/index.ts'
+export {
+  CoreSessionService,
+  isCompactionSummary,
+  isContextMessage,
+  isRequestToAgent,
+  opensTurn,
+} from './sessions/index.ts'
 export { type GlobalSettings, GlobalSettingsFile } from './settings/globalSettings.ts'
 export {
   COMMAND_OUTPUT_LIMIT,

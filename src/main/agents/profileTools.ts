@@ -1,7 +1,11 @@
-import { filterToolsForConfiguredAgent, type LateToolFamily } from '@loomdesk/engine-core'
+import {
+  delegationDeclaration,
+  filterToolsForConfiguredAgent,
+  type LateToolFamily,
+  SpawnInput,
+} from '@loomdesk/engine-core'
 import { type AgentTool, createTool, isRecord } from '@loomdesk/engine-shared'
 import type { ConfiguredAgent } from '../profiles/index.ts'
-import { delegationDeclaration, SpawnInput } from './agentTools.ts'
 import { narrowToProfile } from './profileScope.ts'
 import type { AgentOrder, SubAgents } from './subAgents.ts'
 

@@ -1,4 +1,10 @@
-import { type ApplicationPrompt, COMMAND_OUTPUT_LIMIT, type SessionConfig, type TurnEnd } from '@loomdesk/engine-core'
+import {
+  type AgentPlaces,
+  type ApplicationPrompt,
+  COMMAND_OUTPUT_LIMIT,
+  type SessionConfig,
+  type TurnEnd,
+} from '@loomdesk/engine-core'
 import {
   type AgentToolContext,
   type CoreSessionEvent,
@@ -16,7 +22,6 @@ import { describeUse, type ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { hasReachedSpendLimit, type SessionManager } from '../sessions/index.ts'
 import type { WantedModel } from './agentModels.ts'
-import type { AgentPlaces } from './agentPlaces.ts'
 import { type AgentEnd, runAgent } from './agentRun.ts'
 import { type AgentTask, describeEnd, isLive } from './agentTask.ts'
 import type { AgentTasks } from './agentTasks.ts'

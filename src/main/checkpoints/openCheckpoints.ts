@@ -1,9 +1,10 @@
-import type { SessionExtension } from '@loomdesk/engine-core'
+import { CheckpointError, Checkpoints, createCheckpointExtension } from '@loomdesk/engine-core'
+import { localizedError } from '@loomdesk/ipc'
 import { checkpointChannels, rewindChannels } from '@loomdesk/ipc/areas/checkpoint'
 import { serve } from '../ipc/index.ts'
+import { toEngineLogger } from '../platform/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
-import { Checkpoints } from './checkpoints.ts'
 
 interface Needs extends ServiceBase {
   sessions: SessionManager
@@ -11,17 +12,34 @@ interface Needs extends ServiceBase {
 
 /** Opens what lets people take back what an agent has done. */
 export function openCheckpoints(needs: Needs) {
-  const checkpoints = new Checkpoints(needs)
+  const { dataDir, log, now, sessions } = needs
+  const checkpoints = new Checkpoints({
+    dataDir,
+    logger: toEngineLogger(log),
+    now,
+    // It has not started yet.
+    get engine() {
+      return sessions.engine.engine
+    },
+    sessions: {
+      isKnown: (sessionId) => sessions.store.get(sessionId) !== null,
+      resolveFolder: (sessionId) => sessions.resolveFolder(sessionId),
+      readMessages: (sessionId) => sessions.transcripts.readMessages(sessionId),
+      cutConversation: (sessionId, messageId) => sessions.cutConversation(sessionId, messageId),
+      change: (sessionId, work) => sessions.access.change(sessionId, work),
+      requireRest: (sessionId) => requireRest(sessions, sessionId),
+    },
+  })
   const announceAfter = async <T>(sessionId: string, work: Promise<T>): Promise<T> => {
     try {
-      return await work
+      return await translateProblem(work)
     } finally {
       // Also one that has failed may have put files back.
       needs.broadcast({ kind: 'git-changed', sessionId, payload: {} })
     }
   }
   const sessionModule: SessionModule = {
-    extensions: (sessionId) => [followRuns(checkpoints, sessionId)],
+    extensions: (sessionId) => [createCheckpointExtension(checkpoints, sessionId)],
     onTurnCut: (sessionId) => checkpoints.noteTurnEnd(sessionId),
     removal: {
       name: 'checkpoints',
@@ -34,12 +52,13 @@ export function openCheckpoints(needs: Needs) {
     sessionModule,
     channels: {
       ...serve(checkpointChannels, {
-        'checkpoint:list': ({ sessionId }) => checkpoints.list(sessionId),
+        'checkpoint:list': ({ sessionId }) => translateProblem(checkpoints.list(sessionId)),
         'checkpoint:restore': ({ sessionId, checkpointRunCount }) =>
           announceAfter(sessionId, checkpoints.restore(sessionId, checkpointRunCount)),
       }),
       ...serve(rewindChannels, {
-        'rewind:preview': (input) => checkpoints.previewRewind(input.sessionId, input.checkpointRunCount),
+        'rewind:preview': (input) =>
+          translateProblem(checkpoints.previewRewind(input.sessionId, input.checkpointRunCount)),
         'rewind:apply': ({ sessionId, checkpointRunCount }) =>
           announceAfter(sessionId, checkpoints.rewind(sessionId, checkpointRunCount)),
         'rewind:pendingCheck': ({ sessionId }) => checkpoints.findPendingRewind(sessionId),
@@ -54,28 +73,26 @@ export function openCheckpoints(needs: Needs) {
   }
 }
 
-/** The agent need not wait for a checkpoint until it changes something. */
-function followRuns(checkpoints: Checkpoints, sessionId: string): SessionExtension {
-  let taken = Promise.resolve()
-  let mayHaveChangedFiles = false
-  return {
-    name: 'checkpoints',
-    hooks: {
-      async beforeRun({ snapshot }) {
-        if (snapshot.parentAgentId) return
-        mayHaveChangedFiles = false
-        taken = checkpoints.take(sessionId)
-      },
-      async beforeTool({ input, isReadOnly, toolCall }) {
-        if (isReadOnly) return
-        mayHaveChangedFiles = true
-        await taken
-        await checkpoints.keepIgnored(sessionId, toolCall.toolName, input)
-      },
-      async afterRun({ snapshot }) {
-        // A person may change a file as soon as the turn has ended.
-        if (mayHaveChangedFiles && !snapshot.parentAgentId) await checkpoints.noteTurnEnd(sessionId)
-      },
-    },
+function requireRest({ activity, resolveFolder, store }: SessionManager, sessionId: string): void {
+  // An agent in the background would go on writing into the files that are put back.
+  if (activity.isBusy(sessionId)) {
+    throw localizedError('The agent is working. Its files can be put back after the turn.', 'checkpoints.working')
+  }
+  if (store.requireRecord(sessionId).archived) {
+    throw localizedError('Restore this archived session first.', 'sessionRefusal.archived')
+  }
+  const { title } = activity.findWorker(resolveFolder(sessionId)) ?? {}
+  if (title !== undefined) {
+    throw localizedError(`The agent of "${title}" is working with these files.`, 'checkpoints.inUse', { title })
+  }
+}
+
+/** Lets people read in their language why their files cannot be put back. */
+async function translateProblem<T>(work: Promise<T>): Promise<T> {
+  try {
+    return await work
+  } catch (error) {
+    if (!(error instanceof CheckpointError)) throw error
+    throw localizedError(error.message, `checkpoints.${error.code}`, undefined, error)
   }
 }

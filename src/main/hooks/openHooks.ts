@@ -1,12 +1,19 @@
+import {
+  createHookConfigFileHooks,
+  DeferredHookMessages,
+  HookLifecycle,
+  type HookPlace,
+  resolveHooksConfigSearchPaths,
+} from '@loomdesk/engine-core'
 import { hookChannels } from '@loomdesk/ipc/areas/hook'
+import { stripInternalUserNotes } from '../../shared/internalUserNotes.ts'
 import type { ApprovalGate } from '../approvals/index.ts'
 import type { Confirmations } from '../confirmations/index.ts'
-import { resolveHooksConfigSearchPaths } from '../instructions/index.ts'
 import { serve } from '../ipc/index.ts'
+import { toEngineLogger } from '../platform/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule, SessionRecord } from '../sessions/index.ts'
-import { createHookConfigFileHooks, DeferredHookMessages } from './agentHooks.ts'
-import { HookLifecycle, type HookPlace } from './hookLifecycle.ts'
+import { isSafeModeComponentIsolated } from '../system/index.ts'
 
 interface Needs extends ServiceBase {
   confirmations: Confirmations
@@ -16,7 +23,12 @@ interface Needs extends ServiceBase {
 
 /** Opens the programs that people and their projects have run at certain points of an agent's work. */
 export function openHooks({ sessions, approvals, ...base }: Needs) {
-  const lifecycle = new HookLifecycle(base)
+  const logger = toEngineLogger(base.log)
+  const lifecycle = new HookLifecycle({
+    ...base,
+    logger,
+    isIsolated: () => isSafeModeComponentIsolated(base.config, 'project'),
+  })
   const messages = new DeferredHookMessages()
 
   const toPlace = ({ sessionId, folder }: { sessionId?: string | undefined; folder?: string | undefined }) => {
@@ -29,10 +41,12 @@ export function openHooks({ sessions, approvals, ...base }: Needs) {
       {
         name: 'tarvo-hooks',
         hooks: createHookConfigFileHooks({
-          ...base,
           lifecycle,
           messages,
           sessionId,
+          logger,
+          now: base.now,
+          stripNotes: stripInternalUserNotes,
           getPlace(agentSessionId = sessionId) {
             const session = sessions.store.rawRecord(sessionId)
             // Its agents end behind its deletion.

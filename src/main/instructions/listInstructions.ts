@@ -1,9 +1,12 @@
 import { basename } from 'node:path'
+import {
+  canSwitch,
+  type CommandListing,
+  type FileReading,
+  type Instructions,
+  type RuleListing,
+} from '@loomdesk/engine-core'
 import type { InstructionListing, InstructionSource } from '@loomdesk/ipc/areas/instructions'
-import { canSwitch, type CommandListing } from './commandCatalogue.ts'
-import type { FileReading } from './instructionFiles.ts'
-import type { Instructions } from './parseInstructions.ts'
-import type { RuleListing } from './ruleCatalogue.ts'
 
 /** What people see of their instructions, with what is wrong with them. */
 export function listInstructions(

@@ -1,3 +1,14 @@
+import {
+  type Command,
+  CommandCatalogue,
+  createSkillsTool,
+  findCommands,
+  RuleCatalogue,
+  toggleSkill,
+  writeCommandText,
+  writeRulesPrompt,
+  writeSkillsPrompt,
+} from '@loomdesk/engine-core'
 import { localizedError } from '@loomdesk/ipc'
 import { globalInstructions, instructionsChannels, skillChannels } from '@loomdesk/ipc/areas/instructions'
 import { language } from '@loomdesk/ipc/areas/system'
@@ -5,14 +16,22 @@ import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { isSafeModeComponentIsolated } from '../system/index.ts'
-import { type Command, CommandCatalogue, findCommands } from './commandCatalogue.ts'
-import { writeCommandText } from './commandText.ts'
 import { listInstructions } from './listInstructions.ts'
 import { createStyleCommand, writeStylePrompt } from './outputStyles.ts'
-import { RuleCatalogue } from './ruleCatalogue.ts'
-import { writeRulesPrompt, writeSkillsPrompt } from './rulesPrompt.ts'
-import { createSkillsTool } from './skillsTool.ts'
-import { toggleSkill } from './toggleSkill.ts'
+
+/** What people type for the application itself. */
+const builtinIds = new Set([
+  'clear',
+  'compact',
+  'help',
+  'aside',
+  'answer',
+  'goal',
+  'recordar',
+  'olvidar',
+  'memoria',
+  'style',
+])
 
 interface Needs extends ServiceBase {
   sessions: Pick<SessionManager, 'store' | 'subjectTools'>
@@ -27,7 +46,7 @@ export function openInstructions({ config, homeDir, log, sessions }: Needs) {
   }
   const home = { homeDir, isIsolated: () => isSafeModeComponentIsolated(config, 'project') }
   const rules = new RuleCatalogue(home)
-  const commands = new CommandCatalogue(home)
+  const commands = new CommandCatalogue({ ...home, builtinIds })
 
   /** Finds the one command that a text begins with, and what is typed behind it. */
   const findTyped = (sessionId: string, text: string): { command: Command; typed: string } | undefined => {

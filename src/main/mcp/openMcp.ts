@@ -5,20 +5,23 @@ import {
   listMcpServerOAuthStatuses,
   resolveMcpServerRegistrations,
   revokeMcpServerOAuth,
+  SessionServers,
   toMcpSecretKey,
   type ToolArtifactStore,
 } from '@loomdesk/engine-core'
 import { type ChannelRequest, localizedText } from '@loomdesk/ipc'
 import { mcpChannels } from '@loomdesk/ipc/areas/mcp'
+import { allowedMcpServers, deniedMcpServers } from '@loomdesk/ipc/areas/organizationPolicy'
 import { serve } from '../ipc/index.ts'
+import { toEngineLogger } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
+import type { SessionModule } from '../sessions/index.ts'
 import { checkChromeHealth } from './chromeDevtoolsHealth.ts'
 import { catalogEntryToMcpConfig, MCP_CATALOG } from './mcpCatalog.ts'
 import { resolveMcpSettingsPath } from './mcpSettingsPath.ts'
 import { listMcpServers, saveMcpServers } from './savedServers.ts'
 import { ServerProblems } from './serverProblems.ts'
-import { SessionServers } from './sessionServers.ts'
 
 interface Needs extends ServiceBase {
   artifactStore: ToolArtifactStore
@@ -32,11 +35,22 @@ export function openMcp({ secrets: secretStore, openExternal: openUrl, ...needs 
   const getPlace = () => ({ settingsPath: getPath(), secretStore })
   const createClient = createMcpClientFactory(getPlace)
   const problems = new ServerProblems(createClient)
+  const { artifactStore, config, log } = needs
   const sessions = new SessionServers({
-    ...needs,
+    artifactStore,
+    logger: toEngineLogger(log),
+    getSettingsPath: getPath,
+    readPolicy: () => ({ allowedNames: config.get(allowedMcpServers), deniedNames: config.get(deniedMcpServers) }),
     createClient,
     onConnect: (server, error) => problems.follow(server, error),
   })
+  const sessionModule: SessionModule = {
+    lateTools: (sessionId) => sessions.listFamilies(sessionId),
+    onEngineEvent: (sessionId, event) => sessions.follow(sessionId, event),
+    onEngineReleased: (sessionId) => void sessions.close(sessionId),
+    close: (sessionId) => sessions.close(sessionId),
+    dispose: () => sessions.dispose(),
+  }
   const save = async (saving: ChannelRequest<'mcp:save'>) => {
     const statuses = listMcpServerOAuthStatuses(getPlace())
     const hasSignIn = (name: string) => statuses.some((one) => one.serverName === name && one.oauthConfigured)
@@ -75,7 +89,7 @@ export function openMcp({ secrets: secretStore, openExternal: openUrl, ...needs 
   })
   return {
     channels,
-    sessionModule: sessions.sessionModule,
+    sessionModule,
     // The servers that it lists run unasked, and it may hold their keys.
     guards: () => [{ path: getPath(), isSecret: true }],
   }

@@ -1,6 +1,5 @@
 export { type CleanupClaim, cleanupClaimSchema, endClaim, isAbandoned, takeClaim } from './cleanupClaim.ts'
 export { listFolder, readDurableRecord, removeDurableRecord, writeDurableRecord } from './durableRecord.ts'
-export { opensTurn } from './opensTurn.ts'
 export { openSessions } from './openSessions.ts'
 export { buildSystemPrompt } from './systemPrompt.ts'
 export type { SessionManager } from './sessionManager.ts'

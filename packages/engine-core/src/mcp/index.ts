@@ -6,6 +6,7 @@ export { createMcpTools } from './mcpTools.ts'
 export { authorizeMcpServerOAuth, listMcpServerOAuthStatuses, revokeMcpServerOAuth } from './oauth.ts'
 export { toMcpSecretKey } from './oauthSecrets.ts'
 export { createMcpResourceTools } from './resourceTools.ts'
+export { SessionServers } from './sessionServers.ts'
 export {
   isMcpServerAllowed,
   parseMcpSettings,

@@ -7,6 +7,7 @@ export {
   isRequestToAgent,
   mergeTranscriptMessages,
 } from './mergeTranscript.ts'
+export { opensTurn } from './opensTurn.ts'
 export { searchSessionTranscript, TRANSCRIPT_TOTAL_CHAR_LIMIT } from './searchTranscript.ts'
 export { resolveSessionPath } from './sessionPath.ts'
 export type * from './types.ts'

@@ -1,19 +1,9 @@
+import type { HookEvent, HookRunSummary } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 import type { InstructionSource } from './instructions.ts'
 
-/** When hooks run, in the order of an agent's work. */
-export type HookEvent =
-  | 'agent_start'
-  | 'agent_resume'
-  | 'prompt_submit'
-  | 'tool_call'
-  | 'tool_result'
-  | 'tool_failure'
-  | 'agent_end'
-  | 'agent_error'
-  | 'agent_abort'
-  | 'session_shutdown'
+export type { HookRunSummary } from '@loomdesk/engine-shared/browser'
 
 /** A program of the person or their project that runs at a certain point of an agent's work. */
 export interface HookSource extends InstructionSource {
@@ -30,21 +20,6 @@ export interface HookText {
   /** Of the file as it was read. */
   sha256: string
 }
-
-/** How the hooks of one moment have gone. */
-export interface HookRunSummary {
-  sessionId: string
-  hookName: HookEvent
-  /** As ISO 8601. */
-  startedAt: string
-  finishedAt: string
-  /** One for each hook, in their order. One that ended by itself is completed, whatever it says. */
-  statuses: HookStatus[]
-  /** The last failure among them. */
-  error?: string
-}
-
-export type HookStatus = 'completed' | 'failed' | 'stopped' | 'timed_out'
 
 const inWindow = { permission: LOCAL, remote: 'local-only' } as const
 

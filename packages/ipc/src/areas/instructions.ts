@@ -1,20 +1,10 @@
+import type { InstructionProblem } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 
 /** What the person tells every agent. */
 export const globalInstructions = setting('globalInstructions', { schema: z.string(), default: '', travels: 'value' })
-
-/** Why a file does not count, or only as it was before. */
-export interface InstructionProblem {
-  /**
-   * It leads out of the project, is larger than the limit, has too many beside it, or cannot be read. A program must be a
-   * file of its own, and some need Windows.
-   */
-  reason: 'outside' | 'large' | 'many' | 'unreadable' | 'noFile' | 'windows'
-  /** The limit, or what reading it has met. */
-  detail?: string
-}
 
 /** A file that tells agents how to work, or would if nothing were wrong with it. */
 export interface InstructionSource {

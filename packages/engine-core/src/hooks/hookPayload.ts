@@ -1,7 +1,11 @@
-import type { AgentRunResult, AgentRuntimeHooks, AgentRuntimeSnapshot } from '@loomdesk/engine-core'
-import { type AgentMessage, formatDisplayUserInput, isRecord, safeJsonStringify } from '@loomdesk/engine-shared'
-import type { HookEvent } from '@loomdesk/ipc/areas/hook'
-import { stripInternalUserNotes } from '../../shared/internalUserNotes.ts'
+import type { AgentRunResult, AgentRuntimeHooks, AgentRuntimeSnapshot } from '@loomdesk/engine-agents'
+import {
+  type AgentMessage,
+  formatDisplayUserInput,
+  type HookEvent,
+  isRecord,
+  safeJsonStringify,
+} from '@loomdesk/engine-shared'
 
 export interface HookContext {
   rootSessionId: string
@@ -32,11 +36,12 @@ export function createPayloadBase(
   }
 }
 
-export function describePrompt(message: AgentMessage) {
+/** `stripNotes` leaves what the person has written of a text. */
+export function describePrompt(message: AgentMessage, stripNotes: (text: string) => string) {
   const { typedText } = message.metadata ?? {}
   // Files that the person has attached stand behind it.
   const written = message.content.find((part) => part.type === 'text')?.text
-  const prompt = typedText ?? stripInternalUserNotes(formatDisplayUserInput(written))
+  const prompt = typedText ?? stripNotes(formatDisplayUserInput(written))
   return { userPromptSubmit: { prompt, attachments: [] } }
 }
 

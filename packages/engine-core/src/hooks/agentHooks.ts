@@ -1,8 +1,7 @@
-import type { AgentRuntimeHooks, AgentRuntimeSnapshot } from '@loomdesk/engine-core'
-import type { HookEvent } from '@loomdesk/ipc/areas/hook'
-import type { ServiceBase } from '../service/index.ts'
+import type { AgentRuntimeHooks, AgentRuntimeSnapshot } from '@loomdesk/engine-agents'
+import { type HookEvent, leveledLog } from '@loomdesk/engine-shared'
 import { shortenContext } from './hookControl.ts'
-import type { HookLifecycle, HookPlace } from './hookLifecycle.ts'
+import type { HookLifecycle, HookPlace, HooksNeeds } from './hookLifecycle.ts'
 import { sanitizeHookLog } from './hookLog.ts'
 import {
   createPayloadBase,
@@ -15,13 +14,15 @@ import {
   hasFailed,
 } from './hookPayload.ts'
 
-interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
+interface Needs extends Pick<HooksNeeds, 'logger' | 'now'> {
   lifecycle: HookLifecycle
   messages: DeferredHookMessages
   /** The chat whose agents they are. */
   sessionId: string
   /** Of the agent whose own session this is. */
   getPlace(agentSessionId: string | undefined): HookPlace | undefined
+  /** Leaves of a message what the person has written. */
+  stripNotes(text: string): string
 }
 
 /** Lets hook files take part in the work of a session's agents. Only a tool call waits for them. */
@@ -30,7 +31,8 @@ export function createHookConfigFileHooks({
   messages,
   sessionId,
   getPlace,
-  log,
+  stripNotes,
+  logger,
   now,
 }: Needs): AgentRuntimeHooks {
   /** By agent, the prompt that hooks were told of last. */
@@ -57,7 +59,7 @@ export function createHookConfigFileHooks({
       const control = await run(hookName, snapshot, describe)
       if (control?.context) messages.enqueue(keyOf(snapshot), `[Hook ${hookName}] ${control.context}`)
     } catch (error) {
-      log.warn({ err: error, sessionId }, `${hookName} hook failed`)
+      leveledLog(logger, 'warn', `${hookName} hook failed`, { err: error, sessionId })
     }
   }
   const keyOf = ({ parentAgentId, agentId }: AgentRuntimeSnapshot) => (parentAgentId ? agentId : sessionId)
@@ -76,7 +78,7 @@ export function createHookConfigFileHooks({
       )
       if (prompt && toldPrompts.get(key) !== prompt.id) {
         toldPrompts.set(key, prompt.id)
-        void runAside('prompt_submit', snapshot, () => describePrompt(prompt))
+        void runAside('prompt_submit', snapshot, () => describePrompt(prompt, stripNotes))
       }
       const context = messages.drain(key)
       return context === undefined ? undefined : { context }

@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { basename, dirname, extname } from 'node:path'
-import { formatError } from '@loomdesk/engine-shared'
-import type { InstructionProblem } from '@loomdesk/ipc/areas/instructions'
+import { formatError, type InstructionProblem } from '@loomdesk/engine-shared'
 import { ChangeCache } from './changeCache.ts'
 import type { FoundFile, Place } from './findFiles.ts'
 

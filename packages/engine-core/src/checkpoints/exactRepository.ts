@@ -10,7 +10,7 @@ import {
   readExactSettings,
   runGit,
   snapshotSettings,
-} from '@loomdesk/engine-core'
+} from '../git/index.ts'
 import { ClosedFiles } from './closedFiles.ts'
 
 /** Larger files are left out unless they are committed: a repository would grow by each state of a database. */

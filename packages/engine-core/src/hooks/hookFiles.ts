@@ -1,9 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { formatError, isPathInside } from '@loomdesk/engine-shared'
-import type { HookEvent } from '@loomdesk/ipc/areas/hook'
-import type { InstructionProblem } from '@loomdesk/ipc/areas/instructions'
+import { formatError, type HookEvent, type InstructionProblem, isPathInside } from '@loomdesk/engine-shared'
 import { ChangeCache, resolveHooksConfigSearchPaths, type SearchOptions } from '../instructions/index.ts'
 
 export interface HookFile {

@@ -1,27 +1,23 @@
-import {
-  createMcpOutputReadTool,
-  createMcpResourceTools,
-  createMcpTools,
-  isMcpServerAllowed,
-  type LateToolFamily,
-  McpManager,
-  type McpServerRegistration,
-  resolveMcpServerRegistrations,
-  type ToolArtifactStore,
-} from '@loomdesk/engine-core'
-import { allowedMcpServers, deniedMcpServers } from '@loomdesk/ipc/areas/organizationPolicy'
-import { toEngineLogger } from '../platform/index.ts'
-import type { ServiceBase } from '../service/index.ts'
-import type { SessionModule } from '../sessions/index.ts'
-import { resolveMcpSettingsPath } from './mcpSettingsPath.ts'
+import { type CoreSessionEvent, type EngineLogger, leveledLog } from '@loomdesk/engine-shared'
+import type { ToolArtifactStore } from '../artifacts/index.ts'
+import type { LateToolFamily } from '../tool-index/index.ts'
+import { McpManager } from './mcpManager.ts'
+import { createMcpOutputReadTool } from './mcpOutput.ts'
+import { createMcpTools } from './mcpTools.ts'
+import { createMcpResourceTools } from './resourceTools.ts'
+import { isMcpServerAllowed, type McpServerRegistration, resolveMcpServerRegistrations } from './settingsFile.ts'
 
 /** After that, the turn's first request is on its way, and nobody waits for this process. */
 const REQUEST_MS = 250
 
 type ManagerNeeds = ConstructorParameters<typeof McpManager>[0]
 
-interface Needs extends ManagerNeeds, Pick<ServiceBase, 'config' | 'dataDir' | 'log'> {
+interface Needs extends ManagerNeeds {
   artifactStore: ToolArtifactStore
+  logger?: EngineLogger | undefined
+  getSettingsPath(): string
+  /** Which servers an organisation allows. Throws when nobody knows. */
+  readPolicy(): Parameters<typeof isMcpServerAllowed>[1]
 }
 
 interface SessionState {
@@ -42,28 +38,18 @@ export class SessionServers {
     this.#needs = needs
   }
 
-  get sessionModule(): SessionModule {
-    return {
-      lateTools: (sessionId) => this.#listFamilies(sessionId),
-      onEngineEvent: (sessionId, event) => {
-        if (event.type !== 'status') return
-        const isWorking = event.payload.status === 'running'
-        const session = isWorking ? this.#open(sessionId) : this.#sessions.get(sessionId)
-        if (!session) return
-        session.isWorking = isWorking
-        if (isWorking) setTimeout(() => session.manager.startBackgroundConnections(), REQUEST_MS)
-      },
-      onEngineReleased: (sessionId) => void this.#close(sessionId),
-      close: (sessionId) => this.#close(sessionId),
-      dispose: async () => {
-        await Promise.all([...this.#sessions.keys()].map((sessionId) => this.#close(sessionId)))
-      },
-    }
+  /** Call it with each event of a session, so that its servers start with its turns. */
+  follow(sessionId: string, event: CoreSessionEvent): void {
+    if (event.type !== 'status') return
+    const isWorking = event.payload.status === 'running'
+    const session = isWorking ? this.#open(sessionId) : this.#sessions.get(sessionId)
+    if (!session) return
+    session.isWorking = isWorking
+    if (isWorking) setTimeout(() => session.manager.startBackgroundConnections(), REQUEST_MS)
   }
 
-  #listFamilies(sessionId: string): LateToolFamily[] {
-    const { artifactStore, log } = this.#needs
-    const logger = toEngineLogger(log)
+  listFamilies(sessionId: string): LateToolFamily[] {
+    const { artifactStore, logger } = this.#needs
     const { manager: provider, problem } = this.#open(sessionId)
     const category = 'integration'
     const servers = provider.listServers().filter(({ disabled }) => !disabled)
@@ -93,34 +79,34 @@ export class SessionServers {
   }
 
   #configure(session: SessionState): void {
-    const { config, dataDir } = this.#needs
+    const { getSettingsPath, readPolicy } = this.#needs
     session.problem = undefined
     try {
-      session.servers = resolveMcpServerRegistrations(resolveMcpSettingsPath({ dataDir }))
+      session.servers = resolveMcpServerRegistrations(getSettingsPath())
     } catch (error) {
       // Somebody may be writing them at this moment. Those that run go on.
       session.problem = error
     }
     const { servers } = session
     try {
-      session.manager.configure(servers.length > 0 ? servers.filter(createPolicyFilter(config)) : [])
+      const policy = servers.length > 0 ? readPolicy() : {}
+      session.manager.configure(servers.filter(({ name }) => isMcpServerAllowed(name, policy)))
     } catch (error) {
       session.manager.configure([])
       session.problem = error
     }
   }
 
-  async #close(sessionId: string): Promise<void> {
+  async close(sessionId: string): Promise<void> {
     const session = this.#sessions.get(sessionId)
     this.#sessions.delete(sessionId)
     await session?.manager.dispose().catch((error: unknown) => {
-      this.#needs.log.warn({ err: error, sessionId }, 'The MCP servers of a session did not end')
+      const message = 'The MCP servers of a session did not end'
+      leveledLog(this.#needs.logger, 'warn', message, { err: error, sessionId })
     })
   }
-}
 
-/** Throws when the organisation's policy cannot be read. */
-function createPolicyFilter(config: Needs['config']): (server: McpServerRegistration) => boolean {
-  const policy = { allowedNames: config.get(allowedMcpServers), deniedNames: config.get(deniedMcpServers) }
-  return ({ name }) => isMcpServerAllowed(name, policy)
+  async dispose(): Promise<void> {
+    await Promise.all([...this.#sessions.keys()].map((sessionId) => this.close(sessionId)))
+  }
 }

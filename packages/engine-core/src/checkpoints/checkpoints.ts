@@ -1,17 +1,21 @@
 import { rm } from 'node:fs/promises'
 import { join, relative } from 'node:path'
-import { declareBuiltinTool, resolveRealPath } from '@loomdesk/engine-core'
 import {
   assertSafeSessionId,
+  type CheckpointSummary,
+  type EngineLogger,
   isPathInside,
+  leveledLog,
   parseAttachmentContext,
+  type PendingRewind,
   type ProviderMessage,
+  type RewindReport,
   toSlashes,
 } from '@loomdesk/engine-shared'
-import { localizedError, localizedText } from '@loomdesk/ipc'
-import type { CheckpointSummary, PendingRewind, RewindReport } from '@loomdesk/ipc/areas/checkpoint'
-import type { ServiceBase } from '../service/index.ts'
-import { opensTurn, type SessionManager } from '../sessions/index.ts'
+import { resolveRealPath } from '../access/index.ts'
+import { type EngineSessionRecord, opensTurn, type SessionMetadata } from '../sessions/index.ts'
+import { declareBuiltinTool } from '../tools/index.ts'
+import { CheckpointError } from './checkpointError.ts'
 import { addCheckpoint, type CheckpointEntry, findCheckpointForRun, readCheckpoints } from './checkpointEntries.ts'
 import { listFolders } from './exactRepository.ts'
 import { IgnoredFiles } from './ignoredFiles.ts'
@@ -19,8 +23,31 @@ import { isChangedByOthers, replaceFiles } from './replaceFiles.ts'
 import { FileRewindJournal, readRunCount, type RewindPlan } from './rewindJournal.ts'
 import { deleteCheckpointRefs, WorkspaceHistory } from './workspaceHistory.ts'
 
-interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
-  sessions: SessionManager
+export interface CheckpointsNeeds {
+  /** Holds the folder `checkpoints`. */
+  dataDir: string
+  logger?: EngineLogger | undefined
+  now(): number
+  engine: {
+    get(sessionId: string): Promise<EngineSessionRecord | undefined>
+    readMessages(sessionId: string): Promise<ProviderMessage[]>
+    updateMetadata(sessionId: string, change: (metadata: SessionMetadata) => SessionMetadata): Promise<void>
+  }
+  sessions: CheckpointSessions
+}
+
+/** What only their program knows of the sessions. */
+interface CheckpointSessions {
+  isKnown(sessionId: string): boolean
+  resolveFolder(sessionId: string): string
+  /** The conversation as people read it. */
+  readMessages(sessionId: string): Promise<ProviderMessage[]>
+  /** Removes a message with all that came after it. */
+  cutConversation(sessionId: string, messageId: string): Promise<void>
+  /** Does something while no turn of the session begins. */
+  change<T>(sessionId: string, work: () => Promise<T>): Promise<T>
+  /** Throws while somebody works with the session's files. */
+  requireRest(sessionId: string): void
 }
 
 /** What is kept of the files at the end of each turn, in no list. */
@@ -34,18 +61,18 @@ const AGENT_END = 'agent-end'
  * Checkpoint n is the folder after n runs, as the next message found it: what a person has changed in between is part of it.
  */
 export class Checkpoints {
-  readonly #needs: Needs
+  readonly #needs: CheckpointsNeeds
   /** The last work with the files of each session. */
   readonly #work = new Map<string, Promise<unknown>>()
 
-  constructor(needs: Needs) {
+  constructor(needs: CheckpointsNeeds) {
     this.#needs = needs
   }
 
   /** Call it when a run begins, and let nothing change a file before it has settled. It never fails. */
   take(sessionId: string): Promise<void> {
     return this.#attempt(sessionId, 'A checkpoint could not be taken', async (workspace) => {
-      const { engine } = this.#needs.sessions.engine
+      const { engine } = this.#needs
       const folder = this.#needs.sessions.resolveFolder(sessionId)
       const messages = await engine.readMessages(sessionId)
       const opening = messages.findLast(opensTurn)
@@ -126,7 +153,7 @@ export class Checkpoints {
   }
 
   async previewRewind(sessionId: string, runCount: number): Promise<RewindReport> {
-    this.#requireRest(sessionId)
+    this.#needs.sessions.requireRest(sessionId)
     return this.#enqueue(
       sessionId,
       async (workspace) => (await this.#prepareRewind(workspace, sessionId, runCount)).report,
@@ -168,7 +195,7 @@ export class Checkpoints {
       if (!record) return null
       const { plan } = record
       if (!plan || readRunCount(record) === undefined) {
-        throw localizedError('El diario de rewind esta corrupto: no se puede retomar', 'checkpoints.damagedJournal')
+        throw new CheckpointError('El diario de rewind esta corrupto: no se puede retomar', 'damagedJournal')
       }
       const { messages } = await this.#read(sessionId)
       await workspace.convert([plan.before, plan.target, plan.left ?? []].flat())
@@ -261,11 +288,11 @@ export class Checkpoints {
 
   /** The conversation, and the checkpoints since the session has come to its folder. */
   async #read(sessionId: string) {
-    const { engine, transcripts } = this.#needs.sessions
-    const messages = await transcripts.readMessages(sessionId)
-    const session = await engine.engine.get(sessionId)
+    const { engine, sessions } = this.#needs
+    const messages = await sessions.readMessages(sessionId)
+    const session = await engine.get(sessionId)
     const all = readCheckpoints(session?.metadata, messages)
-    const folder = this.#needs.sessions.resolveFolder(sessionId)
+    const folder = sessions.resolveFolder(sessionId)
     const move = all.findLastIndex((entry) => entry.folder !== undefined && entry.folder !== folder)
     const since = all.slice(move + 1)
     const kept = await this.#openWorkspace(sessionId).findKept(
@@ -280,28 +307,13 @@ export class Checkpoints {
     return new WorkspaceHistory({ folder, sessionId, root: this.#locate(sessionId) })
   }
 
-  #requireRest(sessionId: string): void {
-    const { store, activity, resolveFolder } = this.#needs.sessions
-    // An agent in the background would go on writing into the files that are put back.
-    if (activity.isBusy(sessionId)) {
-      throw localizedError('The agent is working. Its files can be put back after the turn.', 'checkpoints.working')
-    }
-    if (store.requireRecord(sessionId).archived) {
-      throw localizedError('Restore this archived session first.', 'sessionRefusal.archived')
-    }
-    const { title } = activity.findWorker(resolveFolder(sessionId)) ?? {}
-    if (title !== undefined) {
-      throw localizedError(`The agent of "${title}" is working with these files.`, 'checkpoints.inUse', { title })
-    }
-  }
-
   /** Keeps the agents away that work with the same files. */
   #atRest<T>(sessionId: string, work: (workspace: WorkspaceHistory) => Promise<T>): Promise<T> {
-    return this.#needs.sessions.access.change(sessionId, () => {
-      this.#requireRest(sessionId)
+    return this.#needs.sessions.change(sessionId, () => {
+      this.#needs.sessions.requireRest(sessionId)
       return this.#enqueue(sessionId, (workspace) =>
         workspace.whileAlone(() => {
-          this.#requireRest(sessionId)
+          this.#needs.sessions.requireRest(sessionId)
           return work(workspace)
         }),
       )
@@ -311,8 +323,8 @@ export class Checkpoints {
   /** Folders outside of any repository have no checkpoints, and deleted sessions need none. */
   #attempt(sessionId: string, failure: string, work: (workspace: WorkspaceHistory) => Promise<void>): Promise<void> {
     return this.#enqueue(sessionId, work).catch((error: unknown) => {
-      if (error instanceof NoRepositoryError || !this.#needs.sessions.store.get(sessionId)) return
-      this.#needs.log.error({ err: error, sessionId }, failure)
+      if (isWithoutRepository(error) || !this.#needs.sessions.isKnown(sessionId)) return
+      leveledLog(this.#needs.logger, 'error', failure, { err: error, sessionId })
     })
   }
 
@@ -320,7 +332,8 @@ export class Checkpoints {
   #enqueue<T>(sessionId: string, work: (workspace: WorkspaceHistory) => Promise<T>): Promise<T> {
     const result = (this.#work.get(sessionId) ?? Promise.resolve()).then(async () => {
       const workspace = this.#openWorkspace(sessionId)
-      if (!(await workspace.isAvailable())) throw new NoRepositoryError()
+      if (!(await workspace.isAvailable()))
+        throw new CheckpointError('The folder of this session is no git repository.', 'noRepository')
       await workspace.takeOver(TURN_END, AGENT_END)
       return work(workspace)
     })
@@ -345,18 +358,16 @@ export class Checkpoints {
 
 const doNothing = () => undefined
 
-class NoRepositoryError extends Error {
-  constructor() {
-    super(localizedText('The folder of this session is no git repository.', 'checkpoints.noRepository'))
-  }
+function isWithoutRepository(error: unknown): boolean {
+  return error instanceof CheckpointError && error.code === 'noRepository'
 }
 
 function requireCheckpoint(checkpoint: CheckpointEntry | undefined, hasMoved: boolean): CheckpointEntry {
   if (checkpoint) return checkpoint
   if (hasMoved) {
-    throw localizedError('The session worked in another folder before that message.', 'checkpoints.otherFolder')
+    throw new CheckpointError('The session worked in another folder before that message.', 'otherFolder')
   }
-  throw localizedError('No checkpoint exists at or before the requested run', 'checkpoints.missing')
+  throw new CheckpointError('No checkpoint exists at or before the requested run', 'missing')
 }
 
 /**
@@ -410,7 +421,7 @@ async function divideChanges(
 
 function requireUnblocked({ blockedReasons }: RewindReport): void {
   if (blockedReasons.length === 0) return
-  throw localizedError(`No se puede deshacer: ${blockedReasons.join(', ')}`, 'checkpoints.blocked')
+  throw new CheckpointError(`No se puede deshacer: ${blockedReasons.join(', ')}`, 'blocked')
 }
 
 /** How many messages there are from one on. */

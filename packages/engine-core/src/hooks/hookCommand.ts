@@ -1,5 +1,5 @@
-import { resolvePowerShellRuntime } from '@loomdesk/engine-core'
 import { augmentNodeCommandForDebug } from '@loomdesk/engine-shared'
+import { resolvePowerShellRuntime } from '../shell/index.ts'
 
 /** The command line of a hook file: by its first line, else by its name. */
 export function inferHookCommand(path: string, text: string, platform = process.platform): string[] {

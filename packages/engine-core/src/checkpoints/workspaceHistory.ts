@@ -2,17 +2,10 @@ import { createHash } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import {
-  captureFiles,
-  GitError,
-  INSTALLED_FOLDERS,
-  mayHaveRepository,
-  resolveRealPath,
-  runGit,
-  snapshotSettings,
-} from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { withFileLock } from '@loomdesk/engine-shared/storage'
+import { resolveRealPath } from '../access/index.ts'
+import { captureFiles, GitError, INSTALLED_FOLDERS, mayHaveRepository, runGit, snapshotSettings } from '../git/index.ts'
 import { convertState } from './convertedStates.ts'
 import { type Capture, ExactRepository } from './exactRepository.ts'
 

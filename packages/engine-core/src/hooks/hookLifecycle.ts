@@ -1,11 +1,14 @@
 import { dirname, join, relative } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
-import type { BeforeToolControl } from '@loomdesk/engine-core'
-import { formatError } from '@loomdesk/engine-shared'
-import type { HookEvent, HookRunSummary } from '@loomdesk/ipc/areas/hook'
-import type { Confirmations } from '../confirmations/index.ts'
-import type { ServiceBase } from '../service/index.ts'
-import { isSafeModeComponentIsolated } from '../system/index.ts'
+import type { BeforeToolControl } from '@loomdesk/engine-agents'
+import {
+  type EngineLogger,
+  formatError,
+  type HookEvent,
+  type HookRunSummary,
+  leveledLog,
+} from '@loomdesk/engine-shared'
+import type { InstructionHome } from '../instructions/index.ts'
 import { inferHookCommand } from './hookCommand.ts'
 import { mergeHookControls } from './hookControl.ts'
 import { type HookContent, type HookFile, listHookConfigFiles, readHookContent, readHookSum } from './hookFiles.ts'
@@ -35,8 +38,24 @@ export interface HookRunRequest {
   signal?: AbortSignal | undefined
 }
 
-interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'homeDir' | 'log' | 'now'> {
-  confirmations: Confirmations
+export interface HooksNeeds extends InstructionHome {
+  /** Holds the log of hooks. */
+  dataDir: string
+  logger?: EngineLogger | undefined
+  now(): number
+  confirmations: {
+    has(hook: BroughtHook): boolean
+    set(hook: BroughtHook, isConfirmed: boolean): Promise<void>
+  }
+}
+
+/** A hook that a project brings, with the content that a person has to confirm. */
+interface BroughtHook {
+  kind: 'hook'
+  project: string
+  /** Relative to that folder. */
+  path: string
+  sha256: string
 }
 
 const MAX_SUMMARIES = 100
@@ -46,13 +65,13 @@ const WIND_UP_MS = 1_500
 
 /** Finds the hooks that may run, runs them, and remembers how that went. */
 export class HookLifecycle {
-  readonly #needs: Needs
+  readonly #needs: HooksNeeds
   /** By session, the oldest first. */
   readonly #summaries = new Map<string, HookRunSummary[]>()
   readonly #running = new Set<Promise<unknown>>()
   readonly #disposing = new AbortController()
 
-  constructor(needs: Needs) {
+  constructor(needs: HooksNeeds) {
     this.#needs = needs
   }
 
@@ -143,9 +162,8 @@ export class HookLifecycle {
   }
 
   #findFiles(place: HookPlace | undefined): HookFile[] {
-    const { config, homeDir } = this.#needs
-    if (isSafeModeComponentIsolated(config, 'project')) return []
-    return listHookConfigFiles({ homeDir, workspacePath: place?.workspaceRoot })
+    const { homeDir, isIsolated } = this.#needs
+    return isIsolated() ? [] : listHookConfigFiles({ homeDir, workspacePath: place?.workspaceRoot })
   }
 
   /** With the command line of the very content that the person has confirmed. */
@@ -157,7 +175,7 @@ export class HookLifecycle {
         const { text, sha256 } = readHookContent(file)
         return this.#mayRun(file, sha256, place) ? [{ file, command: inferHookCommand(file.path, text) }] : []
       } catch (error) {
-        this.#needs.log.warn({ err: error, path: file.path }, `hook ${hookName} failed`)
+        leveledLog(this.#needs.logger, 'warn', `hook ${hookName} failed`, { err: error, path: file.path })
         return []
       }
     })
@@ -180,19 +198,21 @@ export class HookLifecycle {
   }
 
   #log({ hookName, sessionId }: HookRunRequest, { path }: HookFile, result: HookResult, at: string): void {
-    const { dataDir, log } = this.#needs
+    const { dataDir, logger } = this.#needs
     const { status, exitCode, error, output } = result
-    if (status !== 'completed' && error !== undefined) log.warn({ path, error }, `hook ${hookName} ${status}`)
+    if (status !== 'completed' && error !== undefined) {
+      leveledLog(logger, 'warn', `hook ${hookName} ${status}`, { path, error })
+    }
     try {
       const logPath = process.env.TARVO_HOOKS_LOG_PATH?.trim() || join(dataDir, 'logs', 'hooks.jsonl')
       appendHookLogEntry(logPath, { at, sessionId, hookName, path, status, exitCode, error, output })
     } catch (failure) {
-      log.warn({ err: failure }, 'The log of hooks could not be written')
+      leveledLog(logger, 'warn', 'The log of hooks could not be written', { err: failure })
     }
   }
 }
 
 /** Worktrees are copies of the project: what was confirmed there need not be confirmed again. */
-function toBrought({ path }: HookFile, sha256: string, { projectPath, workspaceRoot }: HookPlace) {
+function toBrought({ path }: HookFile, sha256: string, { projectPath, workspaceRoot }: HookPlace): BroughtHook {
   return { kind: 'hook', project: projectPath, path: relative(workspaceRoot, path), sha256 }
 }

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { useFolder } from '../../../test/support/folder.ts'
+import { useFolder } from '../../../../test/support/folder.ts'
 import { replaceFiles } from './replaceFiles.ts'
 import { WorkspaceHistory } from './workspaceHistory.ts'
 

@@ -1,4 +1,4 @@
-import type { BeforeToolControl } from '@loomdesk/engine-core'
+import type { BeforeToolControl } from '@loomdesk/engine-agents'
 import { formatError, isRecord, TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from '@loomdesk/engine-shared'
 
 /** How much a hook may tell an agent at once. */

@@ -1,8 +1,7 @@
 import { type Dirent, lstatSync, readdirSync, realpathSync, type Stats, statSync } from 'node:fs'
 import { basename, sep } from 'node:path'
-import { formatError, isPathInside } from '@loomdesk/engine-shared'
+import { formatError, type InstructionProblem, isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import type { InstructionProblem } from '@loomdesk/ipc/areas/instructions'
 import { ChangeCache } from './changeCache.ts'
 
 /** A file or a folder in which people keep instructions for agents. It need not exist. */

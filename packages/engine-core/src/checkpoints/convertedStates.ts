@@ -1,6 +1,6 @@
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type GitSetting, runGit, snapshotSettings } from '@loomdesk/engine-core'
+import { type GitSetting, runGit, snapshotSettings } from '../git/index.ts'
 import type { ExactRepository } from './exactRepository.ts'
 
 /** Git LFS would fetch the files themselves. */

@@ -16,20 +16,6 @@ const MAX_BYTES = 1024 * 1024
 /** All names go with each request. */
 const MAX_NAME_LENGTH = 100
 
-/** What people type for the application itself. No skill of the same name takes its place. */
-const builtinIds = new Set([
-  'clear',
-  'compact',
-  'help',
-  'aside',
-  'answer',
-  'goal',
-  'recordar',
-  'olvidar',
-  'memoria',
-  'style',
-])
-
 type Head = Omit<Instructions, 'frontmatter' | 'text'> & SkillSettings
 
 /** Something that people type behind a slash, and agents find by themselves when it is a skill. */
@@ -52,20 +38,25 @@ export interface CommandFile extends FileReading<Head> {
   isHidden: boolean
 }
 
+interface Needs extends InstructionHome {
+  /** What people type for the application itself. No skill of the same name takes its place. */
+  builtinIds: ReadonlySet<string>
+}
+
 /** The skills and commands of people and their projects. Each look at them finds what the folders hold now. */
 export class CommandCatalogue {
-  readonly #home: InstructionHome
+  readonly #home: Needs
   readonly #skills = new InstructionFiles((text, name, place) => readHead('skill', text, name, place))
   readonly #workflows = new InstructionFiles((text, name, place) => readHead('workflow', text, name, place))
   readonly #recent = new Map<string | undefined, readonly Command[]>()
   #ownFolders: readonly string[] | undefined
 
-  constructor(home: InstructionHome) {
+  constructor(home: Needs) {
     this.#home = home
   }
 
   list(workspacePath?: string): CommandListing {
-    const { homeDir } = this.#home
+    const { builtinIds, homeDir } = this.#home
     const find = (resolvePlaces: (options: SearchOptions) => Place[], isWanted: (name: string) => boolean) =>
       findFiles(this.#home.isIsolated() ? [] : resolvePlaces({ homeDir, workspacePath }), isWanted)
     const skills = find(resolveSkillsConfigSearchPaths, (name) => name === 'SKILL.md')

@@ -1,15 +1,9 @@
 import { isAbsolute } from 'node:path'
-import {
-  type BeforeToolControl,
-  createRollingCollector,
-  executableCandidates,
-  getUserEnvironment,
-  isExecutableFile,
-  runProcess,
-} from '@loomdesk/engine-core'
-import { formatError } from '@loomdesk/engine-shared'
+import type { BeforeToolControl } from '@loomdesk/engine-agents'
+import { formatError, type HookStatus } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import type { HookStatus } from '@loomdesk/ipc/areas/hook'
+import { executableCandidates, getUserEnvironment, isExecutableFile } from '../sandbox/index.ts'
+import { createRollingCollector, runProcess } from '../shell/index.ts'
 import { mergeHookControls, parseHookControl, parseStdout, shortenContext } from './hookControl.ts'
 
 export interface HookPlace {

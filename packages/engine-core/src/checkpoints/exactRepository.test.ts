@@ -1,8 +1,8 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { useFolder } from '../../../test/support/folder.ts'
-import { createRepository, gitIn } from '../../../test/support/repository.ts'
+import { useFolder } from '../../../../test/support/folder.ts'
+import { createRepository, gitIn } from '../../../../test/support/repository.ts'
 import { ExactRepository } from './exactRepository.ts'
 
 afterEach(() => vi.unstubAllEnvs())

@@ -1,0 +1,2 @@
+export { AgentPlaces } from './agentPlaces.ts'
+export { createSpawnAgentTool, delegationDeclaration, SpawnInput } from './spawnAgentTool.ts'

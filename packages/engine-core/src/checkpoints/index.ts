@@ -1,0 +1,3 @@
+export { CheckpointError } from './checkpointError.ts'
+export { createCheckpointExtension } from './checkpointExtension.ts'
+export { Checkpoints } from './checkpoints.ts'

@@ -1,0 +1,2 @@
+export { createHookConfigFileHooks, DeferredHookMessages } from './agentHooks.ts'
+export { HookLifecycle, type HookPlace } from './hookLifecycle.ts'
