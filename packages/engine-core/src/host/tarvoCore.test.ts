@@ -467,6 +467,20 @@ test('a conversation that cannot be stored is said to be, and the turn goes on',
   expect(service.transcripts.get(sessionId)).toHaveLength(2)
 })
 
+test('a turn needs no logger of all levels, nor one that works', async () => {
+  const lines: string[] = []
+  const fail = () => {
+    throw new Error('disk full')
+  }
+  server.play(['One.', 'One.', 'One.'])
+  for (const logger of [{ error() {} }, { info: (line: string) => lines.push(line) }, { log: fail, debug: fail }]) {
+    await expect(core.start({ config: { ...config, logger }, prompt: 'first' })).resolves.toMatchObject({
+      result: { text: 'One.' },
+    })
+  }
+  expect(lines).toContain('Agent run started')
+})
+
 test('another model answers from the next turn on, with its own connection', async () => {
   server.play(['One.', 'Two.'])
   await core.start({ config: { ...config, headers: { 'x-old': '1' } }, interactive: true, prompt: 'first' })

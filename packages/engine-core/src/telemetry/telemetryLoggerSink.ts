@@ -34,12 +34,12 @@ export class TelemetryLoggerSink {
 
   emit(event: string, properties?: TelemetryProperties): void {
     if (!this.#logger || !this.isEnabled()) return
-    this.#logger.log('telemetry.event', this.#describe(event, properties))
+    this.#logger.log?.('telemetry.event', this.#describe(event, properties))
   }
 
   /** Writes the event whether or not the sink is on. */
   emitRequired(event: string, properties?: TelemetryProperties): void {
-    this.#logger?.log('telemetry.required_event', { severity: 'warn', ...this.#describe(event, properties) })
+    this.#logger?.log?.('telemetry.required_event', { severity: 'warn', ...this.#describe(event, properties) })
   }
 
   recordCounter(metric: Metric): void {
@@ -66,6 +66,6 @@ export class TelemetryLoggerSink {
   #record(instrument: string, { name, value, attributes, description, required }: Metric): void {
     if (!this.#logger || (required !== true && !this.isEnabled())) return
     const metric = { instrument, name, value, attributes: sanitizeTelemetryProperties(attributes), description }
-    this.#logger.debug('telemetry.metric', { telemetrySink: this.name, ...metric, required: required === true })
+    this.#logger.debug?.('telemetry.metric', { telemetrySink: this.name, ...metric, required: required === true })
   }
 }

@@ -59,7 +59,7 @@ export async function* streamAnswer(prepare: () => Promise<ModelCall>): AsyncGen
     for await (const part of limitSilence(result.fullStream, context.config.timeoutMs)) {
       if (part.type === 'start-step' && part.warnings.length > 0) {
         const ignored = part.warnings.map((warning) => ('feature' in warning ? warning.feature : warning.type))
-        logger?.debug('A provider does not take all of a request', { ignored })
+        leveledLog(logger, 'debug', 'A provider does not take all of a request', { ignored })
       }
       if ('text' in part) receivedCharacters += part.text.length
       else if (part.type === 'tool-input-delta') receivedCharacters += part.delta.length

@@ -182,7 +182,7 @@ class CompactionStep {
     const { sessionId, logger } = this.#options
     const store = this.#settings.stores?.boundary ?? this.#options.compactionStore
     const facts = { sessionId, ...sizes, ...summarizeToolResults(messages) }
-    logger?.debug('Compacted a conversation', facts)
+    leveledLog(logger, 'debug', 'Compacted a conversation', facts)
     const boundary = resolveBoundaryIds(messages, compacted)
     try {
       await store?.commit({ sessionId, idempotencyKey, ...boundary, ...sizes })

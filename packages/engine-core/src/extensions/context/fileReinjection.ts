@@ -3,6 +3,7 @@ import {
   type EngineLogger,
   estimateTokens,
   formatError,
+  leveledLog,
   type ProviderMessage,
 } from '@loomdesk/engine-shared'
 
@@ -64,7 +65,7 @@ export async function buildFileReinjectionMessage({
       }
     } catch (error) {
       unreadableFiles.push(path)
-      logger?.debug('Skipped file during compaction reinjection', { path, error: formatError(error) })
+      leveledLog(logger, 'debug', 'Skipped file during compaction reinjection', { path, error: formatError(error) })
     }
   }
   const parts = [

@@ -4,6 +4,7 @@ import {
   type ContentBlock,
   type ContextBudgets,
   type EngineLogger,
+  leveledLog,
   listAttachments,
   type ProviderConfig,
   type ProviderMessage,
@@ -102,7 +103,7 @@ async function summarize({ fileOps, ...input }: SummaryInput): Promise<string> {
     const quality = assessSummaryQuality(summary)
     if (quality.usable) return summary
     fault = quality.reason
-    input.logger?.debug('Rejected a compaction summary', { ...quality })
+    leveledLog(input.logger, 'debug', 'Rejected a compaction summary', { ...quality })
   }
   throw new Error(`The model wrote no usable summary (${fault}).`)
 }

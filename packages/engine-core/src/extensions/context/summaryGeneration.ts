@@ -3,6 +3,7 @@ import {
   type EngineLogger,
   formatError,
   isContextOverflow,
+  leveledLog,
   type ProviderConfig,
   type ProviderMessage,
   safeJsonStringify,
@@ -110,7 +111,7 @@ async function generateSummary({
     }
     // A stopped request ends like one that is done.
     abortSignal?.throwIfAborted()
-    logger?.debug('Generated compaction summary', { outputChars: text.length, modelId, providerId })
+    leveledLog(logger, 'debug', 'Generated compaction summary', { outputChars: text.length, modelId, providerId })
     return text.trim()
   } finally {
     await handler.dispose?.()
@@ -128,7 +129,7 @@ export async function generateSummaryWithRecovery(options: RecoveryOptions, dept
     providerConfig.abortSignal?.throwIfAborted()
     thoughtTokens = error instanceof SummaryError ? error.thoughtTokens : 0
     const facts = { messages: messagesToFold.length, error: formatError(error) }
-    logger?.debug('Compaction summary failed, retrying once', facts)
+    leveledLog(logger, 'debug', 'Compaction summary failed, retrying once', facts)
   }
   try {
     return await generateSummary({ ...options, request, thoughtTokens })
@@ -145,10 +146,10 @@ async function summarizeInParts(options: RecoveryOptions, depth: number, cause: 
   if (messages.length === 1) {
     const trimmed = trimMessage(first)
     if (!trimmed) throw cause
-    logger?.debug('Compaction summary: single message too long, trimmed', { depth })
+    leveledLog(logger, 'debug', 'Compaction summary: single message too long, trimmed', { depth })
     return generateSummaryWithRecovery({ ...options, messagesToFold: [trimmed] }, depth + 1)
   }
-  logger?.debug('Compaction summary too long, summarizing in parts', { messages: messages.length, depth })
+  leveledLog(logger, 'debug', 'Compaction summary too long, summarizing in parts', { messages: messages.length, depth })
   const half = Math.ceil(messages.length / 2)
   const earlier = await generateSummaryWithRecovery({ ...options, messagesToFold: messages.slice(0, half) }, depth + 1)
   const bridge: ProviderMessage = {
