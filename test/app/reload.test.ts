@@ -2,11 +2,12 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
+import { hasFocus } from '../support/hasFocus.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
 import { connectModels } from './connectModels.ts'
 
-test('a page that is loaded again shows the turn as it stands, and hears of answers given elsewhere', async () => {
+test('a page that is loaded again shows the turn as it stands, finds its words, and hears of answers given elsewhere', async () => {
   const server = await startModelServer()
   onTestFinished(() => server.close())
   const questions = ['Which colour?', 'Which size?', 'Which day?'].map((question) => ({
@@ -53,6 +54,17 @@ test('a page that is loaded again shows the turn as it stands, and hears of answ
     await page.getByRole('region', { name }).getByRole('button', { name: 'B' }).click()
   }
   await page.getByText('Ordered').waitFor()
+
+  await field.focus()
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('ordered')
+  await page.getByRole('button', { name: '1 of 1' }).waitFor()
+  await page.getByRole('searchbox').fill('i ask')
+  // It stands among the work, which opens for it.
+  await page.getByText('I ask.', { exact: true }).waitFor()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => hasFocus(field)).toBe(true)
+
   await page.getByRole('button', { name: 'Stop', exact: true }).click()
   await expect.poll(() => field.inputValue()).toBe('Then pay')
 })

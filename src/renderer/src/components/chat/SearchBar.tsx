@@ -82,7 +82,7 @@ export function SearchBar({ sessionId, ref, revision, onShow, onClose }: SearchB
     )
   }
   const handleKey = (event: KeyboardEvent) => {
-    const steps: Record<string, number> = { Enter: event.shiftKey ? -1 : 1, ArrowDown: 1, ArrowUp: -1 }
+    const steps: Record<string, number> = { Enter: event.shiftKey ? 1 : -1, ArrowDown: 1, ArrowUp: -1 }
     const by = steps[event.key]
     if (event.key === 'Escape') onClose(true)
     else if (by) step(by)
