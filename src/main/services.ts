@@ -9,6 +9,7 @@ import { openCheckpoints } from './checkpoints/index.ts'
 import { openComments } from './comments/index.ts'
 import { openConfig } from './config/index.ts'
 import { Confirmations } from './confirmations/index.ts'
+import { openDocuments } from './documents/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
 import { openGit } from './git/index.ts'
@@ -169,6 +170,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     mcp: openMcp({ ...world, openExternal }),
     folders,
     files: openFiles(world),
+    documents: openDocuments({ ...world, projects: projects.mirror }),
     comments: openComments(world),
     analysis: openAnalysis(world),
     git,

@@ -1,2 +1,7 @@
 export { browseFolders, driveOf } from './browseFolders.ts'
+export { IGNORED_NAMES } from './ignoredNames.ts'
+export { moveToTrash } from './moveToTrash.ts'
 export { openFiles } from './openFiles.ts'
+export { openJudgedFile } from './openJudgedFile.ts'
+export { readText } from './textBytes.ts'
+export { type ReadOptions, readOpenedFile } from './workspaceFile.ts'

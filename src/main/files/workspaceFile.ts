@@ -1,11 +1,12 @@
 import { hash } from 'node:crypto'
-import { constants, existsSync, readFileSync, statSync } from 'node:fs'
-import { open, stat, type FileHandle } from 'node:fs/promises'
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import type { FileHandle } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { encodeText } from '@loomdesk/engine-core'
 import { hasErrorCode, writeFileAtomicPreservingMode } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 import type { FileReading, ImagePreview, TextEncoding } from '@loomdesk/ipc/areas/fs'
+import { openJudgedFile } from './openJudgedFile.ts'
 import { isBinary, readBeginning, readText } from './textBytes.ts'
 import { confinePhysical } from './workspacePath.ts'
 
@@ -29,7 +30,7 @@ const PREVIEW_MEDIA_TYPES: ReadonlyMap<string, string> = new Map([
 
 const noText: TextEncoding = { name: 'utf-8', bom: false }
 
-interface ReadOptions {
+export interface ReadOptions {
   /** The first lines are enough. */
   beginning?: boolean
   /** The digest of a file that needs no second reading. */
@@ -37,13 +38,17 @@ interface ReadOptions {
 }
 
 /** Reads a file for the editor. Of one that is too large, it reads the beginning. */
-export async function readWorkspaceFile(
-  root: string,
-  path: string,
-  { beginning, known }: ReadOptions = {},
-): Promise<FileReading> {
+export async function readWorkspaceFile(root: string, path: string, options?: ReadOptions): Promise<FileReading> {
   const { handle, size } = await openWorkspaceFile(root, path)
   await using _ = handle
+  return readOpenedFile(handle, size, options)
+}
+
+export async function readOpenedFile(
+  handle: FileHandle,
+  size: number,
+  { beginning, known }: ReadOptions = {},
+): Promise<FileReading> {
   const bytes = await readBytes(handle, Math.min(size, beginning ? BEGINNING_BYTES : MAX_FILE_BYTES))
   const digest = digestOf(bytes)
   if (digest === known) return { content: '', truncated: false, binary: false, encoding: noText, digest }
@@ -110,29 +115,14 @@ function readRegularFile(realPath: string, path: string): Buffer {
   return readFileSync(realPath)
 }
 
-/** Whoever replaces the file by a link after its path was judged does not get another one read. */
 async function openWorkspaceFile(root: string, path: string): Promise<{ handle: FileHandle; size: number }> {
-  const realPath = confinePhysical(root, path)
-  const handle = await open(realPath, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK).catch(
-    (error: unknown) => {
-      if (!hasErrorCode(error, 'ENOENT', 'ENOTDIR')) throw error
-      throw localizedError(`There is no file "${path}"`, 'files.missing', { path }, error)
-    },
-  )
-  try {
-    const [opened, found] = await Promise.all([
-      handle.stat({ bigint: true }),
-      stat(confinePhysical(root, path), { bigint: true }),
-    ])
-    if (opened.dev !== found.dev || opened.ino !== found.ino) {
-      throw new Error(`Path "${path}" changed while it was being opened`)
-    }
-    if (!opened.isFile()) throw notFile(path)
-    return { handle, size: Number(opened.size) }
-  } catch (error) {
-    await handle.close()
-    throw error
-  }
+  const { handle, stats } = await openJudgedFile(() => confinePhysical(root, path)).catch((error: unknown) => {
+    if (!hasErrorCode(error, 'ENOENT', 'ENOTDIR')) throw error
+    throw localizedError(`There is no file "${path}"`, 'files.missing', { path }, error)
+  })
+  if (stats.isFile()) return { handle, size: Number(stats.size) }
+  await handle.close()
+  throw notFile(path)
 }
 
 const notFile = (path: string) => localizedError(`"${path}" is not a file`, 'files.notFile', { path })

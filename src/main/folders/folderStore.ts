@@ -71,6 +71,12 @@ export class FolderStore {
     )
   }
 
+  /** Where the documents of a folder lie. It need not be one of the sidebar. */
+  docsDirectory(folderPath: string): string {
+    const folder = resolve(folderPath)
+    return resolve(folder, this.list().find(({ path }) => path === folder)?.docsPath ?? 'docs')
+  }
+
   /** Null stands for the usual place. */
   async setDocsPath(path: string, docsPath: string | null): Promise<void> {
     await this.#set(path, 'docsPath', docsPath === null ? undefined : normalizeDocsPath(docsPath))

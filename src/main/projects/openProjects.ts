@@ -76,6 +76,7 @@ export function openProjects(needs: Needs) {
   return {
     service,
     store,
+    mirror,
     access,
     plans: projectPlans,
     sessionModule,

@@ -1,2 +1,3 @@
 export { openSystem } from './openSystem.ts'
+export { revealPath } from './revealPath.ts'
 export { isSafeModeComponentIsolated } from './safeMode.ts'

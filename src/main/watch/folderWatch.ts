@@ -23,6 +23,7 @@ const watchesTrees = process.platform === 'darwin' || process.platform === 'win3
 export class FolderWatch {
   readonly #root: string
   readonly #tell: WatchListener
+  readonly #withIgnored: boolean
   /** By the folder's path, "" for the root. */
   readonly #watchers = new Map<string, FSWatcher>()
   /** The paths that have changed, and whether they came or went. */
@@ -33,9 +34,10 @@ export class FolderWatch {
   #blindRescan: NodeJS.Timeout | undefined
   isWatching = false
 
-  constructor(root: string, tell: WatchListener) {
+  constructor(root: string, tell: WatchListener, withIgnored: boolean) {
     this.#root = root
     this.#tell = tell
+    this.#withIgnored = withIgnored
     openWatches.add(this)
     void this.#work()
   }
@@ -95,7 +97,7 @@ export class FolderWatch {
         if (hasComeOrGone && stats?.isDirectory()) newFolders.push(path)
       }),
     )
-    for (const path of await this.#enter(await leaveOutFolders(this.#root, newFolders))) changes.set(path, 'added')
+    for (const path of await this.#enter(await this.#leaveOut(newFolders))) changes.set(path, 'added')
     if (this.#isStale) return
 
     // What was in a folder that has gone needs no word of its own.
@@ -128,9 +130,13 @@ export class FolderWatch {
         })
         await Promise.all(listings)
       }
-      level = await leaveOutFolders(this.#root, below)
+      level = await this.#leaveOut(below)
     }
     return found
+  }
+
+  async #leaveOut(folders: readonly string[]): Promise<string[]> {
+    return leaveOutFolders(this.#root, folders, this.#withIgnored)
   }
 
   #watch(folder: string): void {

@@ -12,9 +12,13 @@ export function liesInLeftOutFolder(path: string): boolean {
 }
 
 /** Answers those of the folders whose files matter. All paths are relative to the root. */
-export async function leaveOutFolders(root: string, folders: readonly string[]): Promise<string[]> {
+export async function leaveOutFolders(
+  root: string,
+  folders: readonly string[],
+  withIgnored: boolean,
+): Promise<string[]> {
   const rest = folders.filter((folder) => !LEFT_OUT.has(basename(folder)))
-  if (rest.length === 0 || !(await isPartOfRepository(root))) return rest
+  if (withIgnored || rest.length === 0 || !(await isPartOfRepository(root))) return rest
   const input = rest.join('\0')
   // It fails where nothing is ignored.
   const { stdout } = await runGit(root, ['check-ignore', '-z', '--stdin'], { input }).catch(() => ({ stdout: '' }))

@@ -13,6 +13,11 @@ export interface FileChange {
 /** With "rescan" in place of changes, anything may have changed. */
 export type WatchListener = (changes: readonly FileChange[] | 'rescan') => void
 
+interface WatchOptions {
+  /** Also tells of folders that git ignores. */
+  withIgnored?: boolean
+}
+
 const watches = new Map<string, { watch: FolderWatch; listeners: Set<WatchListener> }>()
 
 /**
@@ -22,26 +27,31 @@ const watches = new Map<string, { watch: FolderWatch; listeners: Set<WatchListen
  *
  * All who listen to one folder share one watch.
  */
-export function watchFolder(folder: string, listener: WatchListener): () => void {
-  const shared = watches.get(folder) ?? openWatch(folder)
+export function watchFolder(
+  folder: string,
+  listener: WatchListener,
+  { withIgnored = false }: WatchOptions = {},
+): () => void {
+  const key = `${withIgnored} ${folder}`
+  const shared = watches.get(key) ?? openWatch(key, folder, withIgnored)
   // The same function may listen twice.
   const own: WatchListener = (changes) => listener(changes)
   shared.listeners.add(own)
   if (shared.watch.isWatching) queueMicrotask(() => shared.listeners.has(own) && own('rescan'))
   return () => {
     shared.listeners.delete(own)
-    if (shared.listeners.size > 0 || watches.get(folder) !== shared) return
-    watches.delete(folder)
+    if (shared.listeners.size > 0 || watches.get(key) !== shared) return
+    watches.delete(key)
     shared.watch.close()
   }
 }
 
-function openWatch(folder: string) {
+function openWatch(key: string, folder: string, withIgnored: boolean) {
   const listeners = new Set<WatchListener>()
-  const watch = new FolderWatch(folder, (changes) => {
+  const tell: WatchListener = (changes) => {
     for (const listener of listeners) listener(changes)
-  })
-  const shared = { watch, listeners }
-  watches.set(folder, shared)
+  }
+  const shared = { watch: new FolderWatch(folder, tell, withIgnored), listeners }
+  watches.set(key, shared)
   return shared
 }

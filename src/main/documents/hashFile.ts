@@ -1,0 +1,39 @@
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { lstat } from 'node:fs/promises'
+
+const FILES_AT_ONCE = 16
+const MAX_KEPT = 100_000
+
+/** The digest of a file of any size. */
+export async function hashFile(path: string): Promise<string> {
+  const digest = createHash('sha256')
+  for await (const chunk of createReadStream(path)) digest.update(chunk as Buffer)
+  return digest.digest('hex')
+}
+
+/** Remembers the digests of files for as long as their size and their times stay. */
+export class FileDigests {
+  readonly #known = new Map<string, { state: string; digest: string }>()
+
+  /** In the order of the paths. Nothing for a file that has gone meanwhile. */
+  async list(realPaths: readonly string[]): Promise<(string | undefined)[]> {
+    const digests: (string | undefined)[] = []
+    for (let at = 0; at < realPaths.length; at += FILES_AT_ONCE) {
+      const some = realPaths.slice(at, at + FILES_AT_ONCE)
+      digests.push(...(await Promise.all(some.map((path) => this.#find(path).catch(() => undefined)))))
+    }
+    return digests
+  }
+
+  async #find(realPath: string): Promise<string> {
+    const { dev, ino, size, mtimeNs, ctimeNs } = await lstat(realPath, { bigint: true })
+    const state = [dev, ino, size, mtimeNs, ctimeNs].join(' ')
+    const known = this.#known.get(realPath)
+    if (known?.state === state) return known.digest
+    const digest = await hashFile(realPath)
+    if (this.#known.size >= MAX_KEPT) this.#known.clear()
+    this.#known.set(realPath, { state, digest })
+    return digest
+  }
+}

@@ -1,0 +1,1 @@
+export { openDocuments } from './openDocuments.ts'

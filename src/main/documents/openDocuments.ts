@@ -1,0 +1,133 @@
+import {
+  documentChannels,
+  type DocumentLibrary,
+  documentRules,
+  type DocumentsChange,
+} from '@loomdesk/ipc/areas/documents'
+import { moveToTrash } from '../files/index.ts'
+import { serve } from '../ipc/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import { revealPath } from '../system/index.ts'
+import { DocumentService, type DocumentServiceNeeds } from './documentService.ts'
+import { DocumentWatcher } from './documentWatcher.ts'
+import { MAX_PANEL_FILE_BYTES, type OpenLibrary } from './openLibrary.ts'
+import { startTemporaryCleanup } from './temporaryFiles.ts'
+
+interface Needs extends ServiceBase, Pick<DocumentServiceNeeds, 'folders'> {
+  projects: { readProject: DocumentServiceNeeds['readProject'] }
+  sessions: Pick<SessionManager, 'resolveFolder'> & { store: { requireRecord: DocumentServiceNeeds['getSession'] } }
+  /** Puts files where the person can get them back. */
+  moveToTrash?: DocumentServiceNeeds['moveToTrash']
+}
+
+/** Opens the documents of folders, projects and sessions, which people and agents share. */
+export function openDocuments({ projects, sessions, ...base }: Needs) {
+  const { broadcast } = base
+  const announce = (payload: DocumentsChange) => broadcast({ kind: 'documents-changed', payload })
+  const watcher = new DocumentWatcher(announce)
+  const service = new DocumentService({
+    moveToTrash,
+    ...base,
+    onChange: (realPath) => watcher.note(realPath),
+    getSession(sessionId) {
+      sessions.resolveFolder(sessionId)
+      return sessions.store.requireRecord(sessionId)
+    },
+    readProject: (projectId) => projects.readProject(projectId),
+  })
+
+  /** For people, who are then told of changes. */
+  async function show(request: DocumentLibrary): Promise<OpenLibrary> {
+    const library = await service.open(request)
+    watcher.watch(nameLibrary(request), library.root.path)
+    return library
+  }
+
+  const {
+    'documents:readSpreadsheet': _readSpreadsheet,
+    'documents:writeSpreadsheet': _writeSpreadsheet,
+    'documents:readWord': _readWord,
+    'documents:image': _image,
+    'documents:index': _index,
+    ...builtChannels
+  } = documentChannels
+  const channels = serve(builtChannels, {
+    async 'documents:list'({ path, ...request }) {
+      const library = await show(request)
+      return library.list(path)
+    },
+    async 'documents:read'({ path, beginning, known, ...request }) {
+      const library = await show(request)
+      return library.read(path, { beginning, known })
+    },
+    async 'documents:readBinary'({ path, ...request }) {
+      const library = await show(request)
+      const { content, ...document } = await library.readBinary(path, { maxBytes: MAX_PANEL_FILE_BYTES })
+      return { ...document, contentBase64: content.toString('base64') }
+    },
+    async 'documents:reveal'({ path, ...request }) {
+      const library = await service.open(request)
+      await revealPath(library.locate(path))
+    },
+    async 'documents:write'({ path, content, encoding, expectedDigest, ...request }) {
+      const library = await service.open(request)
+      return library.write(path, content, { encoding, expectedDigest })
+    },
+    async 'documents:import'({ path, sourcePath, ...request }) {
+      const library = await service.open(request)
+      return library.importFile(sourcePath, path)
+    },
+    async 'documents:createFolder'({ path, ...request }) {
+      const library = await service.open(request)
+      library.createFolder(path)
+    },
+    async 'documents:move'({ fromPath, toPath, ...request }) {
+      const library = await service.open(request)
+      library.move(fromPath, toPath)
+    },
+    async 'documents:delete'({ path, recursive, ...request }) {
+      const library = await service.open(request)
+      await library.remove(path, recursive)
+    },
+    'documents:linkedFolders': ({ projectId }) => service.links.list(projectId),
+    async 'documents:linkFolder'({ projectId, ...folder }) {
+      const linked = await service.linkFolder(projectId, folder)
+      announce({ projectFilesId: projectId, linksChanged: true })
+      return linked
+    },
+    async 'documents:unlinkFolder'({ projectId, linkedFolderId }) {
+      await service.links.unlink(projectId, linkedFolderId)
+      watcher.closeLinkedFolder(linkedFolderId)
+      announce({ projectFilesId: projectId, linkedFolderId, linksChanged: true })
+    },
+  })
+
+  let stopCleanup: (() => void) | undefined
+  return {
+    settings: [documentRules],
+    channels,
+    projectRemoval: {
+      name: 'linked folders',
+      async remove(projectId: string) {
+        watcher.closeProject(projectId)
+        await service.links.clear(projectId)
+      },
+    },
+    start() {
+      stopCleanup = startTemporaryCleanup(base)
+    },
+    dispose() {
+      stopCleanup?.()
+      watcher.closeAll()
+    },
+  }
+}
+
+/** The fields that count, as the event has them. */
+function nameLibrary(library: DocumentLibrary): DocumentLibrary {
+  const { projectFilesId, linkedFolderId, sessionId, folderPath, projectId } = library
+  if (projectFilesId !== undefined) return { projectFilesId, ...(linkedFolderId !== undefined && { linkedFolderId }) }
+  if (sessionId !== undefined) return { sessionId }
+  return folderPath === undefined ? { projectId } : { folderPath }
+}

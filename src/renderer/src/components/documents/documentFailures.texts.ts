@@ -1,0 +1,66 @@
+const en = {
+  documentFailures: {
+    not: {
+      read: '“{{path}}” can’t be read: {{reason}}',
+      written: '“{{path}}” can’t be saved: {{reason}}',
+      checked: '“{{path}}” can’t be reached: {{reason}}',
+      created: '“{{path}}” can’t be created: {{reason}}',
+      attached: '“{{path}}” can’t be added: {{reason}}',
+      moved: 'It can’t be moved ({{path}}): {{reason}}',
+      deleted: '“{{path}}” can’t be deleted: {{reason}}',
+    },
+    path: '“{{path}}” is no path for a document.',
+    outside: '“{{path}}” lies outside these documents.',
+    artifacts: '“{{path}}” belongs to the artifacts and can’t be changed as a document.',
+    root: 'These documents can only be changed one by one.',
+    noFolder: '“{{root}}” is a file or a link. Documents need a folder there.',
+    exists: 'There is already a document “{{path}}”.',
+    tooLarge: '“{{path}}” is too large to be shown here.',
+    notEmpty: '“{{path}}” is not empty.',
+    noProjectFolder: 'This project has no folder on this computer.',
+    folderNotOpen: '“{{path}}” is not one of your folders.',
+    linked: {
+      unavailable: 'This linked folder is gone, or another one has taken its place.',
+      readOnly: 'This folder is linked for reading only.',
+      overlap: 'This folder lies in another linked folder, or contains one.',
+      owned: 'This folder belongs to the project’s documents already.',
+    },
+  },
+}
+
+const es: typeof en = {
+  documentFailures: {
+    not: {
+      read: 'No se puede leer «{{path}}»: {{reason}}',
+      written: 'No se puede guardar «{{path}}»: {{reason}}',
+      checked: 'No se puede acceder a «{{path}}»: {{reason}}',
+      created: 'No se puede crear «{{path}}»: {{reason}}',
+      attached: 'No se puede añadir «{{path}}»: {{reason}}',
+      moved: 'No se puede mover ({{path}}): {{reason}}',
+      deleted: 'No se puede eliminar «{{path}}»: {{reason}}',
+    },
+    path: '«{{path}}» no es la ruta de un documento.',
+    outside: '«{{path}}» está fuera de estos documentos.',
+    artifacts: '«{{path}}» es de los artefactos y no se cambia como documento.',
+    root: 'Estos documentos solo se cambian uno a uno.',
+    noFolder: '«{{root}}» es un archivo o un enlace. Los documentos necesitan una carpeta ahí.',
+    exists: 'Ya hay un documento «{{path}}».',
+    tooLarge: '«{{path}}» es demasiado grande para mostrarlo aquí.',
+    notEmpty: '«{{path}}» no está vacía.',
+    noProjectFolder: 'Este proyecto no tiene carpeta en este equipo.',
+    folderNotOpen: '«{{path}}» no es una de tus carpetas.',
+    linked: {
+      unavailable: 'Esta carpeta vinculada ya no está, u otra ocupa su lugar.',
+      readOnly: 'Esta carpeta está vinculada solo para leer.',
+      overlap: 'Esta carpeta está dentro de otra vinculada, o contiene una.',
+      owned: 'Esta carpeta ya es de los documentos del proyecto.',
+    },
+  },
+}
+
+export default { en, es }
+
+type FailureTexts = typeof en
+declare module '../../i18n/index.ts' {
+  interface Texts extends FailureTexts {}
+}
