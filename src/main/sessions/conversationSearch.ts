@@ -1,7 +1,7 @@
+import { opensTurn } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import type { LiveBlock, SessionSearchHit, SessionSearchInput } from '@loomdesk/ipc/areas/session'
 import type { z } from 'zod'
-import { opensTurn } from './opensTurn.ts'
 import { findAnswerStart, readBetweenTurns } from './sessionSnapshots.ts'
 
 const BEFORE_MATCH = 120
