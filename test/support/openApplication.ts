@@ -5,7 +5,7 @@ import type { Service, ServiceBase, World } from '../../src/main/service/index.t
 import { openServices } from '../../src/main/services.ts'
 
 /** Somebody who may do everything in their organization. */
-interface PretendAccount {
+export interface PretendAccount {
   id: string
   ask: AskAccountsService
 }

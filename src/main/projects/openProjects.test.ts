@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import type { PretendAccount } from '../../../test/support/openApplication.ts'
 import { createRepository } from '../../../test/support/repository.ts'
 import { ProjectDeletionJournals } from './deletion/projectDeletionJournal.ts'
 import { openTeam, type Person } from './team.fixture.ts'
@@ -12,17 +13,12 @@ const add = (id: string) => [{ op: 'add' as const, id, title: id, ...task }]
 async function openTwoWorlds() {
   const { askAs } = openTeam()
   let isOnline = true
-  const open = (id: Person) =>
-    openAgentWorld(
-      {},
-      {
-        account: {
-          id,
-          ask: async (...request) => (isOnline ? askAs(id)(...request) : { ok: false, status: null, code: null }),
-        },
-      },
-    )
-  const [ana, eva] = [await open('ana'), await open('eva')]
+  const toAccount = (id: Person): PretendAccount => ({
+    id,
+    ask: async (...request) => (isOnline ? askAs(id)(...request) : { ok: false, status: null, code: null }),
+  })
+  const account = toAccount('eva')
+  const [ana, eva] = [await openAgentWorld({}, { account: toAccount('ana') }), await openAgentWorld({}, { account })]
   for (const { project } of [ana, eva]) createRepository(project)
   const created = await ana.invoke('project:create', {
     organizationId: 'team',
@@ -39,6 +35,11 @@ async function openTwoWorlds() {
     eva,
     plan: { projectId, planId },
     setOnline: (online: boolean) => void (isOnline = online),
+    /** At the computer of "eva". */
+    async signIn(id: Person): Promise<void> {
+      Object.assign(account, toAccount(id))
+      await eva.restart()
+    },
     async start(world: typeof ana): Promise<string> {
       const place = { projectPath: world.project, environmentId: 'local' }
       return (await world.invoke('session:projectStart', { projectId, planId, ...place })).sessionId
@@ -114,7 +115,7 @@ test('a plan is free for others as soon as its conversation is stopped or delete
 })
 
 test('work without a network reaches the others later, beside what they have done meanwhile', async () => {
-  const { ana, eva, plan, start, ask, setOnline } = await openTwoWorlds()
+  const { ana, eva, plan, start, ask, setOnline, signIn } = await openTwoWorlds()
   const { projectId, planId } = plan
   ana.server.play({
     plan: [[update(...['a', 'b', 'c'].map((id) => ({ id, title: id, ...task })))], 'Planned.'],
@@ -154,6 +155,13 @@ test('work without a network reaches the others later, beside what they have don
   setOnline(true)
   await eva.invoke('session:projectRelease', { projectId, sessionId: planId })
   expect(await readTasks(ana)).toEqual(['a done', 'b done', 'c dropped', 'd done'])
+
+  // What lies on the computer is not for everybody who signs in there.
+  setOnline(false)
+  await signIn('stranger')
+  await expect(readTasks(eva)).rejects.toThrow('offline')
+  await signIn('eva')
+  expect(await readTasks(eva)).toHaveLength(4)
 })
 
 test('a conversation joins a project with its own plan, and stays when a plan of the project is deleted', async () => {

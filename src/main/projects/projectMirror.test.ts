@@ -13,10 +13,11 @@ test('without the service, each account reads what it has read before and nothin
   const base = openTestBase()
   let account = 'ana'
   let status: number | null = 200
+  let isRefused = false
   const project = newProject('p', { phase: 'a later phase' })
   const data = { project, projects: [project], plans: [newPlan('q', { phase: 'later, too' })] }
   const ask: AskAccountsService = async () =>
-    status === 200 && account === 'ana'
+    status === 200 && !isRefused && account !== 'eva'
       ? { ok: true, data, token: null }
       : { ok: false, status: status === 200 ? 404 : status, code: 'NOT_FOUND' }
   const resolveAccountId = () => account
@@ -43,6 +44,18 @@ test('without the service, each account reads what it has read before and nothin
   expect(await read()).toEqual([true, true, true])
   status = 500
   expect(await read()).toEqual([true, true, true])
+
+  // Whoever is let in again reads on, also beside others.
+  status = 200
+  account = 'bea'
+  await read()
+  isRefused = true
+  expect(await read()).toEqual(['not_found', 'not_found', 'not_found'])
+  isRefused = false
+  await read()
+  status = null
+  expect(await read()).toEqual([true, true, true])
+  status = 500
 
   // A copy of an earlier version says nothing of who has read it.
   writeFileSync(join(base.dataDir, 'projects', 'p.json'), JSON.stringify({ project, lastSyncedAt: '' }))

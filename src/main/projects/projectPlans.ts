@@ -53,7 +53,8 @@ export class ProjectPlans implements SharedPlans {
   async open(plan: SharedPlan): Promise<void> {
     const { projectId, planId } = plan
     const listed = await this.#needs.mirror.readPlans(projectId)
-    if (this.#isOutOfReach(planId, listed)) return
+    // Another account may have left it here. Conversations on this computer show their plan to whoever reads them.
+    if (this.#isOutOfReach(planId, listed) && this.#findSession(planId)) return
     if (!listed.ok) throw refuse('Cannot access plan', listed.error)
     if (!listed.plans.some(({ id }) => id === planId)) throw new Error('Plan does not belong to this project.')
     if (!this.reservations.holds(planId)) await this.refresh(plan)

@@ -98,6 +98,7 @@ export class ProjectStore {
     for (const { path, known, readers } of copies) {
       const reading = readJsonPreservingCorrupt(path)
       if (known.length === readers.length || reading.state !== 'read') continue
+      this.#written.delete(path)
       writeJsonAtomic(path, { ...(reading.value as object), readers })
     }
   }
