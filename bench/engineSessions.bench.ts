@@ -1,7 +1,7 @@
 import { appendFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { openTelemetry, type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
+import { CoreSessionService, openTelemetry, type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
 import { createTool, type ProviderMessage } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { startModelServer } from '../test/support/modelServer/index.ts'
@@ -14,6 +14,7 @@ const IDLE_SESSIONS = 50
 const IDLE_MESSAGES = 100
 const WAITING_TOOLS = 1200
 const WORDS = 2000
+const LISTED = 500
 
 /** Good enough for a summary. */
 const ANSWER = 'All of it was about one long conversation, in which people asked for nothing else than to go on.'
@@ -32,6 +33,7 @@ export async function bench(): Promise<Measurement[]> {
       ...(await measureCompaction(core, config)),
       await measureWaitingTools(core, config),
       await measureIdleSessions(core, config),
+      await measureHistory(config),
     ]
   } finally {
     await core.dispose()
@@ -170,6 +172,27 @@ async function measureIdleSessions(core: TarvoCore, config: SessionConfig): Prom
     unit: 'kB',
     baseline: { name: 'its text', value: JSON.stringify(createConversation(IDLE_MESSAGES)).length / 1000 },
   }
+}
+
+async function measureHistory({ cwd, providerId, modelId }: SessionConfig): Promise<Measurement> {
+  const dataDir = join(cwd, 'history')
+  const service = new CoreSessionService({ databaseDir: dataDir, sessionsDir: join(dataDir, 'sessions') })
+  for (let index = 0; index < LISTED; index += 1) {
+    const sessionId = `listed_${index}`
+    const features = { enableTools: true, enableSpawn: false, enableSquads: false, interactive: true }
+    const place = { cwd, workspaceRoot: cwd, pid: process.pid, source: 'bench', startedAt: new Date().toISOString() }
+    const model = { provider: providerId, model: modelId }
+    await service.createRootSessionWithArtifacts({ sessionId, prompt: 'Go on.', ...features, ...place, ...model })
+    await service.updateSessionStatus(sessionId, 'completed', 0, { totalCost: 0 })
+  }
+  await service.dispose()
+  const core = await TarvoCore.create({ dataDir })
+  const times: number[] = []
+  for (let round = 0; round < ROUNDS; round += 1) {
+    times.push(await time(() => core.listSessionHistory({ limit: LISTED })))
+  }
+  await core.dispose()
+  return { name: `the history of ${LISTED} sessions`, value: median(times), unit: 'ms', goal: { under: 50 } }
 }
 
 /** The model's answer comes from memory, so that only the engine is measured. */

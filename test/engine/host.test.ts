@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs'
 import { readFile, stat, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
 import { CompactionStore, type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
-import { type CoreSessionEvent, formatDisplayUserInput } from '@loomdesk/engine-shared'
+import { type CoreSessionEvent, formatDisplayUserInput, makeSubSessionId } from '@loomdesk/engine-shared'
 import { loadSqliteDb } from '@loomdesk/engine-shared/db'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { useFolder } from '../support/folder.ts'
@@ -149,6 +149,25 @@ test('sessions go on while another process holds their database, and all is stor
     { sessionId: 'earlier', prompt: 'first', status: 'completed' },
   ])
   await expect(readTexts('earlier')).resolves.toStrictEqual(['first', 'One.', 'second', 'Two.'])
+})
+
+test('a session remembers what it has cost, with the agents that worked for it', async () => {
+  const pricing = { input: 1, output: 0 }
+  server.play(['One.', 'Two.', 'Three.', 'Four.'].map((text) => [text, { usage: { input: 1_000_000 } }]))
+  const knownModels = { 'pretend-large': { id: 'pretend-large', pricing } }
+  const start = () => core.start({ config: { ...configure('chat'), knownModels }, interactive: true, prompt: 'Go on.' })
+  await start()
+  const parent = { sessionId: 'chat', agentId: 'lead' }
+  await core.startSubAgent({ sessionId: makeSubSessionId('chat', 'helper'), parent })
+  await core.send({ sessionId: makeSubSessionId('chat', 'helper'), prompt: 'Help.' })
+  await core.send({ sessionId: 'chat', prompt: 'Go on.' })
+  const [row] = await core.listSessionHistory()
+  expect(row?.metadata).toMatchObject({ title: 'Go on.', totalCost: 2, aggregateUsage: { totalCost: 3 } })
+
+  await core.dispose()
+  await openEngine()
+  await start()
+  expect((await core.get('chat'))?.metadata).toMatchObject({ totalCost: 3, aggregateUsage: { totalCost: 4 } })
 })
 
 test('a program that names a model for it gets an account of each session, which outlasts summaries, restarts and undone messages', async () => {

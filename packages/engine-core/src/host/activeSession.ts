@@ -14,6 +14,7 @@ import {
   type PromptDelivery,
   type ProviderMessage,
   type RunFinishReason,
+  type RunUsage,
   type SessionStatus,
   type SessionStreamEvent,
   type ToolDescription,
@@ -39,6 +40,7 @@ import type { HostReports } from './hostReports.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
 import { normalizeRuntimeCapabilities, SessionTools } from './sessionTools.ts'
 import { ActiveSessionState } from './activeSessionState.ts'
+import type { SessionUsage } from './sessionUsage.ts'
 import { createHistorySearch } from './historySearch.ts'
 import { TranscriptWriter, UNFINISHED_ANSWER_MS } from './transcriptWriter.ts'
 import {
@@ -73,6 +75,9 @@ interface ActiveSessionOptions {
   reports: HostReports
   /** Shared, since it knows which providers have trouble. */
   executor: ReliabilityExecutor
+  usage: SessionUsage
+  /** Told what a run has used, for those that the agent works for. */
+  onUsage: (usage: RunUsage) => void
   /** Called once the session is over. Whoever waits for its end waits for this as well. */
   onReleased: () => Promise<void>
 }
@@ -122,11 +127,21 @@ export class ActiveSession {
   #closing: Promise<void> | undefined
 
   constructor(options: ActiveSessionOptions) {
-    const { sessionId, input, parent, stored, storedMessages, service, pendingPrompts, reports, executor } = options
+    const { sessionId, input, parent, stored, storedMessages, service, pendingPrompts, reports, usage } = options
     const { config, interactive = false, source = 'core', sessionMetadata: metadata } = input
     this.#options = options
     this.#config = config
-    this.#state = new ActiveSessionState({ sessionId, interactive, source, metadata, parent, stored, service, reports })
+    this.#state = new ActiveSessionState({
+      sessionId,
+      interactive,
+      source,
+      metadata,
+      parent,
+      stored,
+      service,
+      reports,
+      usage,
+    })
     const searchHistory = createHistorySearch((id) =>
       id === sessionId ? this.readMessages() : service.readSessionMessages(id),
     )
@@ -139,7 +154,7 @@ export class ActiveSession {
     })
     this.#agent = new SessionRuntime(this.#createAgentConfig(), {
       createHandler: createHandlerAsync,
-      executor,
+      executor: options.executor,
       ownsExtensions: !parent,
     })
     const initialMessages = withIds(input.initialMessages ?? [])
@@ -160,6 +175,10 @@ export class ActiveSession {
 
   get parent(): ParentAgent | undefined {
     return this.#options.parent
+  }
+
+  get usage(): SessionUsage {
+    return this.#options.usage
   }
 
   /** What it hands on to the agents that it starts. Nothing once it ends: they would outlive it. */
@@ -318,6 +337,7 @@ export class ActiveSession {
         const compacted = await agent.compact(signal ? AbortSignal.any([signal, stopped]) : stopped, (report) => {
           usage = addUsage(usage, report)
         })
+        this.#addUsage(usage)
         // No turn follows that would store it.
         if (compacted) await this.#trySave()
         return { compacted, messagesBefore, messagesAfter: agent.getMessages().length, usage }
@@ -447,6 +467,7 @@ export class ActiveSession {
       const result = await run
       const hasSubmitted = result.toolCalls.some(({ name, error }) => name === 'submit_and_exit' && !error)
       if (hasSubmitted) this.#reportCompletion('submit_and_exit')
+      this.#addUsage(result.usage)
       return result
     } finally {
       this.#unfinishedAnswer = undefined
@@ -636,6 +657,11 @@ export class ActiveSession {
     const { agentId } = this.#agent
     const conversationId = this.#agent.getConversationId()
     return buildTelemetryAgentIdentity({ agentId, conversationId, parentAgentId: this.parent?.agentId })
+  }
+
+  #addUsage(usage: RunUsage): void {
+    this.#options.usage.add(usage)
+    this.#options.onUsage(usage)
   }
 
   /** For what the agent does not know of. */

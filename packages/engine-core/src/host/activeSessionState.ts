@@ -7,6 +7,7 @@ import type {
   SessionService,
 } from '../sessions/index.ts'
 import type { HostReports } from './hostReports.ts'
+import type { SessionUsage } from './sessionUsage.ts'
 import { resolveWorkspacePath } from './turnInput.ts'
 import type { ParentAgent, SessionConfig } from './types.ts'
 
@@ -20,6 +21,8 @@ interface SessionStateOptions {
   stored?: EngineSessionRecord
   service: SessionService
   reports: HostReports
+  /** Stored with each status. */
+  usage: SessionUsage
 }
 
 /** How a live session stands, and what is stored of it. Nothing is stored before its first turn. */
@@ -32,6 +35,7 @@ export class ActiveSessionState {
   #status: SessionStatus = 'idle'
   #updatedAt: string
   #endedAt: string | null = null
+  #lastWrite: Promise<unknown> = Promise.resolve()
   #exitCode: number | null = null
 
   constructor(options: SessionStateOptions) {
@@ -77,7 +81,11 @@ export class ActiveSessionState {
   }
 
   /** Counts for a session that is stored later, too. */
-  async updateMetadata(change: (metadata: SessionMetadata) => SessionMetadata): Promise<void> {
+  updateMetadata(change: (metadata: SessionMetadata) => SessionMetadata): Promise<void> {
+    return this.#afterOthers(() => this.#updateMetadata(change))
+  }
+
+  async #updateMetadata(change: (metadata: SessionMetadata) => SessionMetadata): Promise<void> {
     const { sessionId, service } = this.#options
     const stored = await service.getSession(sessionId)
     this.#metadata = change(stored?.metadata ?? this.#metadata ?? {})
@@ -96,13 +104,17 @@ export class ActiveSessionState {
    * Where storing fails, the status counts here all the same: whoever waits for the end of a turn would wait for ever.
    * The same goes for a session that another process has deleted.
    */
-  async storeStatus(status: SessionStatus, exitCode: number | null = null): Promise<void> {
+  storeStatus(status: SessionStatus, exitCode: number | null = null): Promise<void> {
+    return this.#afterOthers(() => this.#storeStatus(status, exitCode))
+  }
+
+  async #storeStatus(status: SessionStatus, exitCode: number | null): Promise<void> {
     if (!this.#artifacts) return
-    const { sessionId, parent, service, reports } = this.#options
+    const { sessionId, parent, service, reports, usage } = this.#options
     let isRefused = false
     let endedAt: string | undefined
     try {
-      const stored = await service.updateSessionStatus(sessionId, status, exitCode)
+      const stored = await service.updateSessionStatus(sessionId, status, exitCode, usage.toMetadata())
       isRefused = !stored.updated
       endedAt = stored.endedAt
     } catch (error) {
@@ -152,14 +164,22 @@ export class ActiveSessionState {
     }
   }
 
+  /** Two changes of the metadata at once would lose one. */
+  #afterOthers(write: () => Promise<void>): Promise<void> {
+    const result = this.#lastWrite.then(write)
+    this.#lastWrite = result.catch(() => {})
+    return result
+  }
+
   async #writeManifest(artifacts: SessionArtifacts): Promise<void> {
-    const { sessionId, service, reports } = this.#options
+    const { sessionId, service, reports, usage } = this.#options
     try {
       const { ended_at: _, ...stored } = (await service.readSessionManifest(sessionId)) ?? artifacts.manifest
       const manifest: SessionManifest = {
         ...stored,
         status: this.#status,
         exit_code: this.#exitCode,
+        metadata: { ...stored.metadata, ...usage.toMetadata() },
         ...(this.#endedAt && { ended_at: this.#endedAt }),
       }
       this.#artifacts = { ...artifacts, manifest }

@@ -5,15 +5,19 @@ import {
   createSessionId,
   findRootSession,
   type ProviderMessage,
+  type RunUsage,
   SessionNotFoundError,
   type ToolDescription,
 } from '@loomdesk/engine-shared'
-import type {
-  CoreSessionEventListener,
-  EngineSessionRecord,
-  SessionMetadata,
-  SessionService,
-  SubscribeOptions,
+import {
+  type CoreSessionEventListener,
+  type EngineSessionRecord,
+  listSessionHistory,
+  type SessionHistoryOptions,
+  type SessionHistoryRow,
+  type SessionMetadata,
+  type SessionService,
+  type SubscribeOptions,
 } from '../sessions/index.ts'
 import type { CompactionSettings } from '../extensions/context/index.ts'
 import { resumeConversation } from '../extensions/continuity/index.ts'
@@ -22,6 +26,7 @@ import { ActiveSession } from './activeSession.ts'
 import { HostReports } from './hostReports.ts'
 import { PendingPrompts } from './pendingPrompts.ts'
 import { openContinuity } from './openContinuity.ts'
+import { SessionUsage } from './sessionUsage.ts'
 import { inheritConfig } from './subAgent.ts'
 import type {
   CompactionResult,
@@ -164,6 +169,15 @@ export class LocalRuntimeHost {
     return [...unstored.map(([, session]) => session.toRecord()).toReversed(), ...stored].slice(0, limit)
   }
 
+  listSessionHistory(options?: SessionHistoryOptions): Promise<SessionHistoryRow[]> {
+    const host = {
+      listSessions: (limit: number) => this.listSessions(limit),
+      listSessionManifests: () => this.#service.listSessionManifests(),
+      peekSessionMessages: (sessionId: string) => this.#service.peekSessionMessages(sessionId),
+    }
+    return listSessionHistory(host, options)
+  }
+
   reconcileDeadSessions(): Promise<void> {
     return this.#service.reconcileDeadSessions()
   }
@@ -232,6 +246,7 @@ export class LocalRuntimeHost {
       ? input.initialMessages
       : await resumeConversation(storedMessages, config.compaction?.continuity)
     const stored = await this.#service.getSession(sessionId)
+    const usage = await SessionUsage.restore(this.#service, stored, storedMessages)
     if (!parent && !stored && findRootSession(sessionId) !== sessionId) {
       // Its files would go with that other session.
       throw new Error(`The session id "${sessionId}" is that of an agent of another session.`)
@@ -249,6 +264,8 @@ export class LocalRuntimeHost {
       pendingPrompts: this.pendingPrompts,
       reports: this.#reports,
       executor: this.#executor,
+      usage,
+      onUsage: (used) => this.#addUsageOfHelper(parent, used),
       onReleased: async () => {
         await this.#stopChildren(sessionId)
         this.#sessions.delete(sessionId)
@@ -256,6 +273,13 @@ export class LocalRuntimeHost {
     })
     this.#sessions.set(sessionId, session)
     return session
+  }
+
+  #addUsageOfHelper(parent: ParentAgent | undefined, used: RunUsage): void {
+    const session = parent && this.#sessions.get(parent.sessionId)
+    if (!session) return
+    session.usage.addOfHelper(used)
+    this.#addUsageOfHelper(session.parent, used)
   }
 
   async #stopChildren(sessionId: string): Promise<void> {

@@ -4,6 +4,8 @@ import {
   CoreSessionService,
   type CoreSessionEventListener,
   type EngineSessionRecord,
+  type SessionHistoryOptions,
+  type SessionHistoryRow,
   type SessionMetadata,
   type SessionService,
   type SubscribeOptions,
@@ -158,6 +160,11 @@ export class TarvoCore {
 
   listSessions(limit?: number): Promise<EngineSessionRecord[]> {
     return this.#host.listSessions(limit)
+  }
+
+  /** What a program shows as its history: newest first, each session with its title and its cost. */
+  listSessionHistory(options?: SessionHistoryOptions): Promise<SessionHistoryRow[]> {
+    return this.#host.listSessionHistory(options)
   }
 
   /** Marks stored sessions as failed whose process has died. One pass after the start is enough. */

@@ -9,16 +9,16 @@ import {
   formatError,
   leveledLog,
   type ProviderMessage,
-  SafePathError,
   type SessionStatus,
 } from '@loomdesk/engine-shared'
 import { WriteQueue } from '@loomdesk/engine-shared/db'
 import { removeHalfWrittenFiles } from '@loomdesk/engine-shared/storage'
 import { withOccRetry } from './occRetry.ts'
-import { readPersistedMessagesFile } from './messagesFile.ts'
+import { peekPersistedMessagesFile, readPersistedMessagesFile } from './messagesFile.ts'
 import { createOwnerCheck, describeDeath, getOwnProcessIdentity } from './sessionOwner.ts'
 import {
   buildManifestFromRow,
+  createTitleReader,
   manifestToSessionRecord,
   readManifest,
   readRowsFromManifests,
@@ -35,8 +35,10 @@ import type {
   SessionManifest,
   EngineSessionRecord,
   SessionDetails,
+  SessionMetadata,
   SessionService,
 } from './types.ts'
+import { summarizePersistedSquadmateUsage, type UsageTotals } from './usageTotals.ts'
 
 export interface CoreSessionServiceOptions {
   /** Holds the database. It may be open in several processes. */
@@ -116,9 +118,9 @@ export class CoreSessionService implements SessionService {
   async listSessions(limit = 200): Promise<EngineSessionRecord[]> {
     const requested = Math.max(1, Math.trunc(limit))
     await this.reconcileDeadSessions(Math.min(requested * 5, MAX_RECONCILED))
+    const titles = createTitleReader(this.#sessionsDir)
     return this.#store.listSessions({ limit: requested }).map((row) => {
-      const manifest = this.#findManifest(row.sessionId)
-      const title = normalizeTitle(manifest?.metadata?.title) ?? row.metadata?.title
+      const title = titles(row.sessionId) ?? row.metadata?.title
       return toSessionRecord({ ...row, metadata: withTitle(row.metadata, title) })
     })
   }
@@ -127,6 +129,7 @@ export class CoreSessionService implements SessionService {
     sessionId: string,
     status: SessionStatus,
     exitCode: number | null = null,
+    details?: SessionMetadata,
   ): Promise<{ updated: boolean; endedAt?: string }> {
     const hasEnded = !isNonTerminalSessionStatus(status)
     const endedAt = hasEnded ? new Date().toISOString() : null
@@ -135,7 +138,10 @@ export class CoreSessionService implements SessionService {
     const updated = this.#writes.run(() => {
       const statusLock = withOccRetry(
         () => this.#store.getSession(sessionId),
-        (row) => this.#store.updateSession(sessionId, row.statusLock, changes),
+        (row) => {
+          const metadata = details && { metadata: { ...row.metadata, ...details } }
+          return this.#store.updateSession(sessionId, row.statusLock, { ...changes, ...metadata })
+        },
       )
       return statusLock !== undefined
     })
@@ -185,6 +191,18 @@ export class CoreSessionService implements SessionService {
 
   async readSessionMessages(sessionId: string): Promise<ProviderMessage[]> {
     return readPersistedMessagesFile(this.#locateMessages(sessionId))
+  }
+
+  async peekSessionMessages(sessionId: string): Promise<ProviderMessage[] | undefined> {
+    return peekPersistedMessagesFile(this.#locateMessages(sessionId))
+  }
+
+  async summarizeUsageOfHelpers(sessionId: string): Promise<UsageTotals> {
+    return summarizePersistedSquadmateUsage(this.#locateMessages(sessionId), sessionId)
+  }
+
+  listSessionManifests(): EngineSessionRecord[] {
+    return readRowsFromManifests(this.#sessionsDir).map(toSessionRecord)
   }
 
   async persistSessionMessages(
@@ -264,16 +282,6 @@ export class CoreSessionService implements SessionService {
     const transcript = this.#transcripts.get(sessionId) ?? new Transcript(sessionId, this.#locateMessages(sessionId))
     this.#transcripts.set(sessionId, transcript)
     return transcript
-  }
-
-  /** One session that cannot be read must not hide the others. */
-  #findManifest(sessionId: string): SessionManifest | undefined {
-    try {
-      return readManifest(this.#locateManifest(sessionId))
-    } catch (error) {
-      if (!(error instanceof SafePathError)) throw error
-      return undefined
-    }
   }
 
   #locateManifest(sessionId: string): string {

@@ -1,6 +1,13 @@
-import type { ProviderMessage } from '@loomdesk/engine-shared'
+import { findRootSession, type ProviderMessage } from '@loomdesk/engine-shared'
 import { mergeTranscriptMessages } from './mergeTranscript.ts'
-import type { RootSessionInput, SessionManifest, EngineSessionRecord, SessionService } from './types.ts'
+import type {
+  EngineSessionRecord,
+  RootSessionInput,
+  SessionManifest,
+  SessionMetadata,
+  SessionService,
+} from './types.ts'
+import { summarizeUsageFromMessages } from './usageTotals.ts'
 
 interface StoredSession {
   record: EngineSessionRecord
@@ -62,10 +69,15 @@ export class MemorySessionService implements SessionService {
       .slice(0, limit)
   }
 
-  async updateSessionStatus(sessionId: string, status: EngineSessionRecord['status'], exitCode: number | null = null) {
+  async updateSessionStatus(
+    sessionId: string,
+    status: EngineSessionRecord['status'],
+    exitCode: number | null = null,
+    details?: SessionMetadata,
+  ) {
     const stored = this.#sessions.get(sessionId)
     if (!stored) return { updated: false }
-    Object.assign(stored.record, { status, exitCode })
+    Object.assign(stored.record, { status, exitCode, metadata: { ...stored.record.metadata, ...details } })
     return { updated: true }
   }
 
@@ -86,6 +98,19 @@ export class MemorySessionService implements SessionService {
 
   async readSessionMessages(sessionId: string) {
     return [...(this.transcripts.get(sessionId) ?? [])]
+  }
+
+  async peekSessionMessages(sessionId: string) {
+    return this.readSessionMessages(sessionId)
+  }
+
+  async summarizeUsageOfHelpers(sessionId: string) {
+    const helpers = [...this.transcripts].filter(([id]) => id !== sessionId && findRootSession(id) === sessionId)
+    return summarizeUsageFromMessages(helpers.flatMap(([, messages]) => messages))
+  }
+
+  listSessionManifests() {
+    return [...this.#sessions.values()].map(({ record }) => record)
   }
 
   async persistSessionMessages(sessionId: string, messages: readonly ProviderMessage[]) {

@@ -6,7 +6,7 @@ import {
   type ProviderMessage,
   safeJsonStringify,
 } from '@loomdesk/engine-shared'
-import { CorruptFileError, readJsonPreservingCorrupt } from '@loomdesk/engine-shared/storage'
+import { CorruptFileError, readJsonInPlace, readJsonPreservingCorrupt } from '@loomdesk/engine-shared/storage'
 import { toCurrentContent } from './earlierBlocks.ts'
 
 const VERSION = 1
@@ -35,7 +35,21 @@ export function readPersistedMessagesFile(path: string): ProviderMessage[] {
   const reading = readJsonPreservingCorrupt(path, isMessagesFile)
   if (reading.state === 'missing') return []
   if (reading.state === 'corrupt') throw new CorruptFileError(path, reading.preservedPath, reading.error)
-  const { value } = reading
+  return readMessages(reading.value)
+}
+
+/** For whoever only looks: nothing when they cannot be read, and the file stays for the one who opens the conversation. */
+export function peekPersistedMessagesFile(path: string): ProviderMessage[] | undefined {
+  try {
+    const reading = readJsonInPlace(path, isMessagesFile)
+    if (reading.state === 'missing') return []
+    return reading.state === 'read' ? readMessages(reading.value) : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function readMessages(value: unknown): ProviderMessage[] {
   if (isOfOtherVersion(value)) throw new Error(`Unsupported session messages version: ${String(value['version'])}`)
   const messages = (isRecord(value) ? value['messages'] : value) as ProviderMessage[]
   return messages.map((message, index) => ({

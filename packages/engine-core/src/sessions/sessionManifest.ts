@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { hasErrorCode, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import type { SessionRow } from './sessionRow.ts'
+import { normalizeTitle } from './sessionTitle.ts'
 import type { SessionManifest, EngineSessionRecord } from './types.ts'
 
 const SessionManifestSchema: z.ZodType<SessionManifest> = z.object({
@@ -40,6 +41,19 @@ export function readManifest(path: string): SessionManifest | undefined {
 
 export function writeManifest(path: string, manifest: SessionManifest): void {
   writeJsonAtomic(path, SessionManifestSchema.parse(manifest), 2)
+}
+
+/** Finds the titles in the manifests, for a list of many sessions. One that cannot be read must not hide the others. */
+export function createTitleReader(sessionsDir: string): (sessionId: string) => string | undefined {
+  const folders = new Set(listFolders(sessionsDir))
+  return (sessionId) => {
+    if (!folders.has(sessionId)) return undefined
+    try {
+      return normalizeTitle(readManifest(join(sessionsDir, sessionId, `${sessionId}.json`))?.metadata?.title)
+    } catch {
+      return undefined
+    }
+  }
 }
 
 /** What the manifests in a folder of sessions tell. Folders without a usable one are left out. */

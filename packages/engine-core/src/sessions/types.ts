@@ -1,4 +1,5 @@
 import type { ProviderMessage, SessionStatus } from '@loomdesk/engine-shared'
+import type { UsageTotals } from './usageTotals.ts'
 
 /** A session as callers of the engine see it, live or stored. */
 export interface EngineSessionRecord {
@@ -123,17 +124,27 @@ export interface SessionService {
   listSessions(limit?: number): Promise<EngineSessionRecord[]>
   /** Marks the sessions whose process has died as failed. */
   reconcileDeadSessions(): Promise<void>
-  /** Answers `updated` false when the session is unknown or others kept changing it. */
+  /**
+   * Lays the details over the session's metadata in the same step. Answers `updated` false when the session is unknown or
+   * others kept changing it.
+   */
   updateSessionStatus(
     sessionId: string,
     status: SessionStatus,
     exitCode?: number | null,
+    details?: SessionMetadata,
   ): Promise<{ updated: boolean; endedAt?: string }>
   updateSession(input: SessionDetails): Promise<{ updated: boolean }>
   readSessionManifest(sessionId: string): Promise<SessionManifest | undefined>
   writeSessionManifest(manifestPath: string, manifest: SessionManifest): Promise<void>
   /** An empty list for a session without a transcript. A damaged file is moved aside and fails the call. */
   readSessionMessages(sessionId: string): Promise<ProviderMessage[]>
+  /** The same for whoever only looks: nothing for a damaged file, which stays for the one who opens the session. */
+  peekSessionMessages(sessionId: string): Promise<ProviderMessage[] | undefined>
+  /** What the agents have used that worked for this chat, as far as their conversations tell. */
+  summarizeUsageOfHelpers(sessionId: string): Promise<UsageTotals>
+  /** All that have a manifest, whether or not the host lists them. */
+  listSessionManifests(): EngineSessionRecord[]
   /** Stores what the agent holds. What was stored before and has left the agent's context stays. */
   persistSessionMessages(sessionId: string, messages: readonly ProviderMessage[], systemPrompt?: string): Promise<void>
   /** Stores exactly these messages. */
