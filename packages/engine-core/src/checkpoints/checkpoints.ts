@@ -11,6 +11,7 @@ import {
   type ProviderMessage,
   type RewindReport,
   toSlashes,
+  type WorkspaceDiffEntry,
 } from '@loomdesk/engine-shared'
 import { resolveRealPath } from '../access/index.ts'
 import { type EngineSessionRecord, opensTurn, type SessionMetadata } from '../sessions/index.ts'
@@ -21,6 +22,7 @@ import { listFolders } from './exactRepository.ts'
 import { IgnoredFiles } from './ignoredFiles.ts'
 import { isChangedByOthers, replaceFiles } from './replaceFiles.ts'
 import { FileRewindJournal, readRunCount, type RewindPlan } from './rewindJournal.ts'
+import { buildWorkspaceDiff } from './workspaceDiff.ts'
 import { deleteCheckpointRefs, WorkspaceHistory } from './workspaceHistory.ts'
 
 export interface CheckpointsNeeds {
@@ -135,6 +137,32 @@ export class Checkpoints {
       const next = openings[runCount]
       const messageIndex = openings[runCount - 1]?.index
       return next ? { runCount, ref, createdAt, messageIndex, ...describeMessage(next.message) } : []
+    })
+  }
+
+  /** How the files differ now from a checkpoint. */
+  async compare(sessionId: string, runCount: number): Promise<WorkspaceDiffEntry[]> {
+    return this.#enqueue(sessionId, async (workspace) => {
+      const { history, hasMoved } = await this.#read(sessionId)
+      const checkpoint = requireCheckpoint(findCheckpointForRun(history, runCount), hasMoved)
+      const tree = await workspace.capture()
+      const { files, tooLarge } = await compare(workspace, tree, checkpoint, history)
+      const [then = {}] = await workspace.readLeftOut([checkpoint.ref])
+      const differing = new Map(
+        (await workspace.listChanges(checkpoint.ref, tree)).map((change) => [change.path, change]),
+      )
+      const isThere = (path: string, side: 'left' | 'right') =>
+        (side === 'left' ? then : workspace.leftOut)[path] !== undefined || differing.get(path)?.[side] !== undefined
+      return buildWorkspaceDiff(workspace, {
+        folder: this.#needs.sessions.resolveFolder(sessionId),
+        // A change of its mode alone leaves a file as it was.
+        changes: files.flatMap((path) => differing.get(path) ?? []).filter(({ left, right }) => left !== right),
+        large: tooLarge.map((path) => ({
+          path,
+          leftExists: isThere(path, 'left'),
+          rightExists: isThere(path, 'right'),
+        })),
+      })
     })
   }
 

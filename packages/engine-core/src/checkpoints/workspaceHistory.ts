@@ -1,11 +1,20 @@
+import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import { existsSync, statSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
-import { isPathInside } from '@loomdesk/engine-shared'
+import { isPathInside, type WorkspaceDiffEntry } from '@loomdesk/engine-shared'
 import { withFileLock } from '@loomdesk/engine-shared/storage'
 import { resolveRealPath } from '../access/index.ts'
-import { captureFiles, GitError, INSTALLED_FOLDERS, mayHaveRepository, runGit, snapshotSettings } from '../git/index.ts'
+import {
+  captureFiles,
+  GitError,
+  type GitRun,
+  INSTALLED_FOLDERS,
+  mayHaveRepository,
+  runGit,
+  snapshotSettings,
+} from '../git/index.ts'
 import { convertState } from './convertedStates.ts'
 import { type Capture, ExactRepository } from './exactRepository.ts'
 
@@ -15,6 +24,17 @@ interface Place {
   sessionId: string
   /** Where the session keeps what belongs to its checkpoints. */
   root: string
+}
+
+export interface FileChange {
+  path: string
+  /** Nothing where there is no file. */
+  left: string | undefined
+  right: string | undefined
+}
+
+interface FileText extends Pick<WorkspaceDiffEntry, 'leftOut'> {
+  text: string
 }
 
 /** How the messages of states begin that hold files as they were on the disk. */
@@ -206,6 +226,43 @@ export class WorkspaceHistory {
     return paths.split('\0').filter((path) => path !== '')
   }
 
+  /** The files that differ, with what git calls their contents on each side. */
+  async listChanges(from: string, to: string): Promise<FileChange[]> {
+    const options = ['-r', '-z', '--raw', '--no-abbrev', '--no-renames', '--relative', '--ignore-submodules=all']
+    const list = await this.#git(['diff-tree', ...options, from, to])
+    return Array.from(
+      list.matchAll(/:\d+ \d+ (\w+) (\w+) \w+\0([^\0]+)/g),
+      ([, before = '', after = '', path = '']) => {
+        const [left, right] = [before, after].map((id) => (/^0+$/.test(id) ? undefined : id))
+        return { path, left, right }
+      },
+    )
+  }
+
+  /** What is text of at most `maxBytes`, and why the rest is none, by what git calls the contents. */
+  async readTexts(ids: readonly string[], maxBytes: number): Promise<Map<string, FileText>> {
+    if (ids.length === 0) return new Map()
+    const read = (format: string, input: readonly string[]) =>
+      this.#git(['cat-file', format], { input: `${input.join('\n')}\n`, encoding: 'latin1', maxBytes: Infinity })
+    const sizes = (await read('--batch-check=%(objectsize)', ids)).split('\n').map(Number)
+    const texts = new Map<string, FileText>(ids.map((id) => [id, { text: '', leftOut: 'large' }]))
+    const small = ids.flatMap((id, at) => ((sizes[at] ?? 0) <= maxBytes ? { id, size: sizes[at] ?? 0 } : []))
+    const contents =
+      small.length === 0
+        ? ''
+        : await read(
+            '--batch=%(objectsize)',
+            small.map(({ id }) => id),
+          )
+    let at = 0
+    for (const { id, size } of small) {
+      const start = contents.indexOf('\n', at) + 1
+      texts.set(id, toText(Buffer.from(contents.slice(start, start + size), 'latin1')))
+      at = start + size + 1
+    }
+    return texts
+  }
+
   /** Changes the files that differ between what `capture` has just answered and another state, and no others. */
   async restore(from: string, to: string): Promise<void> {
     const target = await this.#findTree(to)
@@ -228,9 +285,16 @@ export class WorkspaceHistory {
     return `${refsOf(this.#place.sessionId)}${name}`
   }
 
-  async #git(args: readonly string[], options: { index?: string; input?: string } = {}): Promise<string> {
+  async #git(
+    args: readonly string[],
+    options: Pick<GitRun, 'encoding' | 'index' | 'input' | 'maxBytes'> = {},
+  ): Promise<string> {
     return (await runGit(this.#place.folder, args, { ...options, settings: snapshotSettings })).stdout
   }
+}
+
+function toText(bytes: Buffer): FileText {
+  return isUtf8(bytes) && !bytes.includes(0) ? { text: bytes.toString('utf8') } : { text: '', leftOut: 'binary' }
 }
 
 /** Removes all that a session has kept. Where there is no repository any more, nothing is left to remove. */

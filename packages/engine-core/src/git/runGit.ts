@@ -4,6 +4,7 @@ import { type GitRun, startGit } from './startGit.ts'
 /** Commands that neither read nor write the files of a working folder, so that no filter could run. */
 const withoutFiles = new Set([
   'branch',
+  'cat-file',
   'check-ignore',
   'check-ref-format',
   'commit-tree',

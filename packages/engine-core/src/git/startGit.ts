@@ -10,6 +10,8 @@ export interface GitRun {
   repository?: { directory: string; workTree: string; objects: string }
   /** Works with this index file instead of the repository's own. */
   index?: string
+  /** How to read its output. "latin1" keeps each byte. */
+  encoding?: 'latin1' | 'utf8'
   /** For its standard input. */
   input?: string
   /** Count more than those of the repository. */
@@ -41,7 +43,16 @@ export class GitError extends Error {
 
 /** Runs git in a folder, with the programs that the settings of its repository name, except for hooks and file monitors. */
 export function startGit(cwd: string, args: readonly string[], options: GitRun) {
-  const { repository, index, input = '', settings = [], asPerson = false, firstBytes, signal } = options
+  const {
+    repository,
+    index,
+    encoding = 'utf8',
+    input = '',
+    settings = [],
+    asPerson = false,
+    firstBytes,
+    signal,
+  } = options
   const own: GitSetting[] = [onlyRealRepositories, ['core.fsmonitor', 'false']]
   if (!asPerson) own.push(['core.hooksPath', '/dev/null'])
   const env: NodeJS.ProcessEnv = {
@@ -60,7 +71,7 @@ export function startGit(cwd: string, args: readonly string[], options: GitRun) 
   // By its path, since Windows would look in the current folder first.
   const program = executableCandidates('git', process.platform, env).find((path) => existsSync(path)) ?? 'git'
   return new Promise<{ stdout: string; stderr: string }>((resolve, reject) => {
-    const limits = { signal, maxBuffer: firstBytes ?? options.maxBytes ?? MAX_OUTPUT_BYTES }
+    const limits = { encoding, signal, maxBuffer: firstBytes ?? options.maxBytes ?? MAX_OUTPUT_BYTES }
     const command = [program, '-C', cwd, ...args]
     // The mask of this process would hold for all that it writes meanwhile.
     const isMasked = options.writesClosed && process.platform !== 'win32'

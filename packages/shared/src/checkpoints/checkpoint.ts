@@ -32,4 +32,21 @@ export interface RewindReport {
   blockedReasons: 'workspace_dirty'[]
 }
 
+/** A file of a session's folder that is no longer as it was at a checkpoint. */
+export interface WorkspaceDiffEntry {
+  /** Absolute. */
+  filePath: string
+  /** Relative to the session's folder. */
+  relativePath: string
+  change: 'added' | 'deleted' | 'modified'
+  leftExists: boolean
+  rightExists: boolean
+  /** The text at the checkpoint. Empty where there was no file. */
+  leftContent: string
+  /** The text now. */
+  rightContent: string
+  /** Why neither text is here. Whoever wrote the empty ones into the file would lose it. */
+  leftOut?: 'binary' | 'large'
+}
+
 export type PendingRewind = { pending: false } | { pending: true; runCount?: number; startedAt: number }

@@ -1,0 +1,56 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ProviderMessage } from '@loomdesk/engine-shared'
+import { expect, test } from 'vitest'
+import { useFolder } from '../../../../test/support/folder.ts'
+import { createRepository } from '../../../../test/support/repository.ts'
+import { Checkpoints } from './checkpoints.ts'
+
+const message: ProviderMessage = { id: 'first', role: 'user', content: 'Go on.' }
+
+test('a comparison tells text from what is none, and what is gone from what is only too large to read', async () => {
+  const root = useFolder()
+  const files = { 'a.txt': 'one\r\ntwo\r\n', 'old.txt': 'old', same: 'same', empty: '', 'log.txt': 'short' }
+  const { folder } = createRepository(join(root, 'project'), files)
+  const write = (name: string, contents: string | Buffer) => writeFileSync(join(folder, name), contents)
+  write('picture', Buffer.from([0xff, 0xd8, 0]))
+  let metadata = {}
+  const checkpoints = new Checkpoints({
+    dataDir: root,
+    now: Date.now,
+    engine: {
+      get: async () => ({ metadata }) as never,
+      readMessages: async () => [message],
+      updateMetadata: async (_, change) => void (metadata = change(metadata)),
+    },
+    sessions: {
+      isKnown: () => true,
+      resolveFolder: () => folder,
+      readMessages: async () => [message],
+      cutConversation: async () => {},
+      change: (_, work) => work(),
+      requireRest() {},
+    },
+  })
+  await checkpoints.take('s')
+  write('a.txt', 'one\r\nTWO\r\n')
+  write('picture', Buffer.from([0xff, 0xd9, 0]))
+  write('log.txt', 'x'.repeat(2 ** 20 + 1))
+  write('new.txt', 'ñ')
+  write('empty', '\n')
+  rmSync(join(folder, 'old.txt'))
+
+  const entries = await checkpoints.compare('s', 0)
+  expect(
+    entries.map(({ relativePath, change, leftContent, rightContent, leftOut }) => {
+      return [relativePath, change, leftOut ?? [leftContent, rightContent]]
+    }),
+  ).toEqual([
+    ['a.txt', 'modified', ['one\r\ntwo\r\n', 'one\r\nTWO\r\n']],
+    ['empty', 'modified', ['', '\n']],
+    ['log.txt', 'modified', 'large'],
+    ['new.txt', 'added', ['', 'ñ']],
+    ['old.txt', 'deleted', ['old', '']],
+    ['picture', 'modified', 'binary'],
+  ])
+})
