@@ -48,11 +48,8 @@ export function ChecklistGroup({ checklist, group: { category, items }, isOnly }
     disabled: category === null || !canWrite,
   })
   const { isDragging, isOver, transform } = sortable
-  // The focus follows the person, not what was left open.
-  const [hasAsked, setHasAsked] = useState(false)
   const toggleNewTask = () => {
-    setHasAsked(true)
-    checklist.newTask.set(isAdding ? undefined : { categoryId, title: '' })
+    checklist.newTask.set(isAdding ? undefined : { categoryId, title: '', takesFocus: true })
     setFolded(false)
   }
 
@@ -127,9 +124,7 @@ export function ChecklistGroup({ checklist, group: { category, items }, isOnly }
               {t('checklists.empty')}
             </p>
           )}
-          {isAdding && canWrite && (
-            <QuickAdd checklist={checklist} groupName={name} takesFocus={hasAsked} openerId={`${listId}-add`} />
-          )}
+          {isAdding && canWrite && <QuickAdd checklist={checklist} groupName={name} openerId={`${listId}-add`} />}
           {isOnly && !isAdding && canWrite && (
             <button
               type="button"

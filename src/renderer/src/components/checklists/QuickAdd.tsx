@@ -8,13 +8,12 @@ import type { Checklist } from './checklist.ts'
 interface QuickAddProps {
   checklist: Checklist
   groupName: string
-  takesFocus: boolean
   /** Of the button that has opened it, which has the focus again afterwards. */
   openerId: string
 }
 
 /** Adds one task after the other: writing and Enter, again and again. */
-export function QuickAdd({ checklist, groupName, takesFocus, openerId }: QuickAddProps) {
+export function QuickAdd({ checklist, groupName, openerId }: QuickAddProps) {
   const { t } = useTranslation()
   const hintId = useId()
   const task = useStore(checklist.newTask)
@@ -36,7 +35,8 @@ export function QuickAdd({ checklist, groupName, takesFocus, openerId }: QuickAd
   return (
     <div className="py-1 pr-2 pl-10 pointer-coarse:pl-2">
       <Input
-        ref={takesFocus ? takeFocus : undefined}
+        ref={task.takesFocus ? takeFocus : undefined}
+        onFocus={() => task.takesFocus && checklist.newTask.set({ ...task, takesFocus: false })}
         aria-label={t('checklists.newTaskIn', { group: groupName })}
         aria-describedby={hintId}
         placeholder={t('checklists.taskName')}

@@ -14,6 +14,13 @@ export type TaskChanges = Omit<
   'projectId' | 'checklistId' | 'itemId' | 'expectedVersion'
 >
 
+interface NewTask {
+  categoryId: string | null
+  title: string
+  /** The person has just asked for it. The focus follows them, not what was left open. */
+  takesFocus?: boolean
+}
+
 type Change = (checklist: ChecklistDetail) => ChecklistDetail
 
 /**
@@ -26,7 +33,7 @@ export class Checklist extends ProjectReading<ChecklistDetail> {
   /** What has been done, but not saved yet. */
   readonly unsaved = new Store<readonly Change[]>([])
   /** The task that the person is about to add. It stays while they look at something else. */
-  readonly newTask = new Store<{ categoryId: string | null; title: string } | undefined>(undefined)
+  readonly newTask = new Store<NewTask | undefined>(undefined)
   #lastSaving: Promise<unknown> = Promise.resolve()
   /** Which version has come of which by a change of the person, by the task's id and the earlier one. */
   readonly #ownVersions = new Map<string, number>()

@@ -3,10 +3,12 @@ import { act, render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
+import type { Workbench } from '../../contributions/index.ts'
 import { AsMember } from '../projects/AsMember.fixture.tsx'
 import { ToastHost } from '../ui/index.ts'
 import { ChecklistPanel } from './ChecklistPanel.tsx'
 import { PretendChecklist, taskOf } from './checklists.fixture.ts'
+import { createChecklist } from './projectChecklists.ts'
 
 let opened = 0
 
@@ -56,6 +58,31 @@ test('a task is changed where it stands: closing it saves what the person has ch
   await user.click(await titleOf('Clean'))
   await screen.findByText('A task needs a title.')
   expect(service.changes).toHaveLength(1)
+})
+
+test('a new checklist opens where its first task is written, and takes no focus when it is opened again', async () => {
+  const { answers, checklist } = new PretendChecklist([])
+  bridge.answer({
+    ...answers,
+    'checklist:create': { ok: true, checklist },
+    'checklist:list': { ok: true, checklists: [] },
+  })
+  const open = (id: string) =>
+    render(
+      <AsMember>
+        <ChecklistPanel projectId="project" checklistId={id} onDeleted={() => {}} />
+      </AsMember>,
+    )
+  const opened: ReturnType<typeof open>[] = []
+  const workbench = { ask: async () => 'Moving', openProjectItem: ({ id }: { id: string }) => opened.push(open(id)) }
+  await act(() => createChecklist(workbench as unknown as Workbench, 'project'))
+  const label = 'New task in “Without a group”'
+  expect(document.activeElement).toBe(await screen.findByLabelText(label))
+
+  opened[0]!.unmount()
+  open(checklist.id)
+  await screen.findByLabelText(label)
+  expect(document.activeElement).toBe(document.body)
 })
 
 test('a press on the title while the task is saved neither saves it twice nor closes it early', async () => {

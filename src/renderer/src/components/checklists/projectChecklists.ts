@@ -5,6 +5,7 @@ import { invoke, onEvent } from '../../ipc/index.ts'
 import { storePerKey, tellFailure } from '../../store/index.ts'
 import { expectProjectResult } from '../projects/index.ts'
 import { ProjectReading } from '../projects/projectReading.ts'
+import { checklistOf } from './checklist.ts'
 
 /** The names of a project's checklists, and how far each has come. */
 export const checklistsOf = storePerKey(
@@ -18,7 +19,7 @@ export const checklistsOf = storePerKey(
     }),
 )
 
-/** Asks for the title of a new checklist of the project, and opens it. */
+/** Asks for the title of a new checklist of the project, and opens it with its first task about to be written. */
 export async function createChecklist({ ask, openProjectItem }: Workbench, projectId: string): Promise<void> {
   const { t } = i18n
   const title = await ask({
@@ -30,6 +31,7 @@ export async function createChecklist({ ask, openProjectItem }: Workbench, proje
   const create = async () => {
     const { checklist } = await expectProjectResult(invoke('checklist:create', { projectId, title }))
     await checklistsOf(projectId).reload()
+    checklistOf(projectId, checklist.id).newTask.set({ categoryId: null, title: '', takesFocus: true })
     openProjectItem({ kind: 'checklist', projectId, id: checklist.id })
   }
   await tellFailure(create(), t('project.notCreated'))

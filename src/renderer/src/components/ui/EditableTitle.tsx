@@ -1,3 +1,4 @@
+import { MAX_TITLE_LENGTH } from '@loomdesk/ipc/constants/title'
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
 import { cn } from './cn.ts'
@@ -57,6 +58,7 @@ export function EditableTitle({
         <Input
           aria-label={`${label}: ${title}`}
           defaultValue={title}
+          maxLength={MAX_TITLE_LENGTH}
           // oxlint-disable-next-line jsx-a11y/no-autofocus -- the double click asked for it
           autoFocus
           onFocus={(event) => event.target.select()}

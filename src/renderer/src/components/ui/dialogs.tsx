@@ -1,3 +1,4 @@
+import { MAX_TITLE_LENGTH } from '@loomdesk/ipc/constants/title'
 import { useId, useState, type ReactNode } from 'react'
 import { Button } from './Button.tsx'
 import { Input } from './Input.tsx'
@@ -120,6 +121,7 @@ function OpenPrompt({
         aria-label={label ? undefined : modal.title}
         data-autofocus
         placeholder={placeholder}
+        maxLength={MAX_TITLE_LENGTH}
         value={draft}
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={(event) => {
