@@ -388,6 +388,25 @@ test('nothing is taken back while another session works with the same files, who
   expect([has('web/b.txt'), read('web/a.txt').toString()]).toEqual([false, 'after\n'])
 })
 
+test('a turn that is tried again after a word in the middle of it is taken back whole', async () => {
+  const { ask, has, invoke, server, sessionId, write } = await openWorld()
+  server.play({
+    work: [run('touch one; until [ -e go ]; do sleep 0.05; done')],
+    quickly: [run('touch two'), { fail: 400 }, run('touch three'), 'Done.'],
+  })
+  const failing = ask('work')
+  await expect.poll(() => has('one')).toBe(true)
+  await invoke('session:send', { sessionId, text: 'quickly', delivery: 'steer' })
+  write('go', '')
+  await failing
+  await invoke('session:retry', { sessionId })
+  await expect.poll(() => has('three')).toBe(true)
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('idle')
+  expect(await invoke('checkpoint:list', { sessionId })).toMatchObject([{ nextMessage: 'work' }])
+  await invoke('rewind:apply', { sessionId, checkpointRunCount: 1 })
+  expect(['one', 'two', 'three'].filter(has)).toEqual([])
+})
+
 test('what was before a change of folder is neither offered nor taken back', async () => {
   const { ask, git, invoke, project, read, server, sessionId, sessions, write } = await openWorld()
   write('a.txt', 'before\n')

@@ -81,8 +81,10 @@ export class Checkpoints {
       const history = readCheckpoints((await engine.get(sessionId))?.metadata, messages)
       const isOfTurn = (entry: CheckpointEntry) =>
         entry.messageId === opening?.id && (entry.folder === undefined || entry.folder === folder)
-      // A turn that is tried again has its checkpoint.
+      // A turn that is tried again has its checkpoint, also where the person has said something in the middle of it.
       if (!opening?.id || history.some(isOfTurn)) return
+      const isTriedAgain = messages.slice(messages.indexOf(opening)).some(({ role }) => role === 'assistant')
+      if (isTriedAgain && history.at(-1)?.folder === folder) return
       const createdAt = this.#needs.now()
       const runCount = messages.filter(opensTurn).length - 1
       // Another session may just be taking its work back.
