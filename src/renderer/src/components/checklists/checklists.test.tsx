@@ -12,18 +12,21 @@ import { createChecklist } from './projectChecklists.ts'
 
 let opened = 0
 
+const show = (id: string, onDeleted = () => {}) =>
+  render(
+    <AsMember>
+      <ChecklistPanel projectId="project" checklistId={id} onDeleted={onDeleted} />
+    </AsMember>,
+  )
+
 function open(items: ChecklistItem[], groups: string[] = []) {
   const service = new PretendChecklist(items, groups)
   bridge.answer(service.answers)
   const deleted: true[] = []
   // What one test has left unsaved must not come back in the next.
-  const panel = (
-    <AsMember>
-      <ChecklistPanel projectId="project" checklistId={`list ${++opened}`} onDeleted={() => deleted.push(true)} />
-    </AsMember>
-  )
-  const show = () => render(panel)
-  return { service, deleted, show, user: userEvent.setup(), ...show() }
+  const id = `list ${++opened}`
+  const showAgain = () => show(id, () => deleted.push(true))
+  return { service, deleted, show: showAgain, user: userEvent.setup(), ...showAgain() }
 }
 
 const titleOf = (task: string) => screen.findByRole('button', { name: task })
@@ -67,20 +70,14 @@ test('a new checklist opens where its first task is written, and takes no focus 
     'checklist:create': { ok: true, checklist },
     'checklist:list': { ok: true, checklists: [] },
   })
-  const open = (id: string) =>
-    render(
-      <AsMember>
-        <ChecklistPanel projectId="project" checklistId={id} onDeleted={() => {}} />
-      </AsMember>,
-    )
-  const opened: ReturnType<typeof open>[] = []
-  const workbench = { ask: async () => 'Moving', openProjectItem: ({ id }: { id: string }) => opened.push(open(id)) }
+  const panels: ReturnType<typeof show>[] = []
+  const workbench = { ask: async () => 'Moving', openProjectItem: ({ id }: { id: string }) => panels.push(show(id)) }
   await act(() => createChecklist(workbench as unknown as Workbench, 'project'))
   const label = 'New task in “Without a group”'
   expect(document.activeElement).toBe(await screen.findByLabelText(label))
 
-  opened[0]!.unmount()
-  open(checklist.id)
+  panels[0]!.unmount()
+  show(checklist.id)
   await screen.findByLabelText(label)
   expect(document.activeElement).toBe(document.body)
 })
