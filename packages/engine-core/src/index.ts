@@ -85,6 +85,7 @@ export {
   resolveHooksConfigSearchPaths,
   RuleCatalogue,
   toggleSkill,
+  isSameSkill,
   writeCommandText,
   writeRulesPrompt,
   writeSkillsPrompt,

@@ -1,6 +1,7 @@
 import {
   delegationDeclaration,
   filterToolsForConfiguredAgent,
+  isSameSkill,
   type LateToolFamily,
   SpawnInput,
 } from '@loomdesk/engine-core'
@@ -54,7 +55,6 @@ function describeWork(agent: ConfiguredAgent): Omit<AgentOrder, 'task'> {
 
 function limitSkills(tools: readonly AgentTool[], skills: readonly string[] | undefined): readonly AgentTool[] {
   if (!skills) return tools
-  const allowed = new Set(skills.map(toSkillName))
   return tools.map((tool) =>
     tool.name !== 'skills'
       ? tool
@@ -62,14 +62,13 @@ function limitSkills(tools: readonly AgentTool[], skills: readonly string[] | un
           ...tool,
           description: `${tool.description} You may use only these: ${skills.join(', ') || 'none'}.`,
           async execute(input, context) {
-            const skill = isRecord(input) ? input.skill : undefined
-            if (typeof skill === 'string' && !allowed.has(toSkillName(skill))) {
-              throw new Error(`This agent may not use the skill "${skill}".`)
-            }
-            return tool.execute(input, context)
+            if (!isRecord(input) || typeof input.skill !== 'string') return tool.execute(input, context)
+            const { skill } = input
+            const allowed = skills.find((name) => isSameSkill(name, skill))
+            if (allowed === undefined) throw new Error(`This agent may not use the skill "${skill}".`)
+            // Without its owner, the name could mean the skill of another one.
+            return tool.execute({ ...input, skill: allowed.includes(':') ? allowed : skill }, context)
           },
         },
   )
 }
-
-const toSkillName = (name: string) => name.trim().replace(/^\/+/, '').toLowerCase()

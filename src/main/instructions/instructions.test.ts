@@ -195,7 +195,7 @@ test('a skill is switched off in its file, unless other programs read that as we
 })
 
 test('a skill whose tools are missing is refused before anything is sent', async () => {
-  const { sessionId, invoke, ask, server } = await openWorld({
+  const { sessionId, invoke, ask, asked } = await openWorld({
     '.tarvo/skills/read/SKILL.md': skill(
       'Reads',
       'Read it.',
@@ -206,7 +206,7 @@ test('a skill whose tools are missing is refused before anything is sent', async
   await expect(invoke('session:send', { sessionId, text: '/fly' })).rejects.toThrow(
     'Skill "/fly" cannot run because these required tools are unavailable: wings, fuel. Enable',
   )
-  expect(server.requests).toEqual([])
+  expect(asked()).toEqual([])
   expect(await ask('/read')).toContain('Read it.')
 })
 

@@ -93,7 +93,7 @@ export function openInstructions({ config, homeDir, log, sessions }: Needs) {
           })
           api.registerRule({
             id: 'tarvo-user-instructions:skills',
-            content: () => writeSkillsPrompt(commands.list(findFolder(sessionId)).commands),
+            content: () => writeSkillsPrompt(commands.list(findFolder(sessionId)).skills),
           })
           api.registerRule({
             id: 'tarvo-user-instructions:style',

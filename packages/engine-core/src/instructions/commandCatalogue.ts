@@ -26,8 +26,10 @@ export interface Command extends Head, Pick<FoundFile, 'realPath'> {
 }
 
 export interface CommandListing {
-  /** By id. */
+  /** What people can type, by id. */
   commands: readonly Command[]
+  /** What agents can take up, by id: also what nobody can type, since a command has its name. */
+  skills: readonly Command[]
   files: readonly CommandFile[]
   refused: readonly Refused[]
 }
@@ -48,7 +50,7 @@ export class CommandCatalogue {
   readonly #home: Needs
   readonly #skills = new InstructionFiles((text, name, place) => readHead('skill', text, name, place))
   readonly #workflows = new InstructionFiles((text, name, place) => readHead('workflow', text, name, place))
-  readonly #recent = new Map<string | undefined, readonly Command[]>()
+  readonly #recentSkills = new Map<string | undefined, readonly Command[]>()
   #ownFolders: readonly string[] | undefined
 
   constructor(home: Needs) {
@@ -70,24 +72,28 @@ export class CommandCatalogue {
       ...skills.files.map((file) => ({ kind: 'skill' as const, file, reading: this.#skills.read(file, MAX_BYTES) })),
     ]
     const commands = new Map<string, Command>()
+    const usable = new Map<string, Command>()
     const files: CommandFile[] = []
     // The person's own come first.
     for (const { kind, file, reading } of read.toSorted((a, b) => rankOf(a.file) - rankOf(b.file))) {
       const { content } = reading
       const id = content && toCommandId(content.name)
-      const isHidden = id !== undefined && (builtinIds.has(id) || commands.has(id))
-      if (content && id && !isHidden) commands.set(id, { ...content, kind, id, realPath: file.realPath })
-      files.push({ ...reading, kind, isHidden })
+      const command = content && id ? { ...content, kind, id, realPath: file.realPath } : undefined
+      const isTyped = command && !builtinIds.has(command.id) && !counts(commands.get(command.id))
+      const isUsable = command?.kind === 'skill' && !usable.has(command.id)
+      if (isTyped) commands.set(command.id, command)
+      if (isUsable) usable.set(command.id, command)
+      files.push({ ...reading, kind, isHidden: command !== undefined && !isTyped && !isUsable })
     }
     this.#ownFolders = listOwnFolders(skills.files)
-    const byId = [...commands.values()].toSorted((a, b) => a.id.localeCompare(b.id))
-    this.#recent.set(workspacePath, byId)
-    return { commands: byId, files, refused: [...workflows.refused, ...skills.refused] }
+    const listing = { commands: sortById(commands), skills: sortById(usable), files }
+    this.#recentSkills.set(workspacePath, listing.skills)
+    return { ...listing, refused: [...workflows.refused, ...skills.refused] }
   }
 
   /** What the last look has found. A turn looks once, and each of its requests asks. */
-  listRecent(workspacePath: string | undefined): readonly Command[] {
-    return this.#recent.get(workspacePath) ?? this.list(workspacePath).commands
+  listRecentSkills(workspacePath: string | undefined): readonly Command[] {
+    return this.#recentSkills.get(workspacePath) ?? this.list(workspacePath).skills
   }
 
   /** The folders of the person's own skills, as they were found last. */
@@ -109,6 +115,24 @@ export function findCommands(commands: readonly Command[], name: string): readon
   const exact = commands.filter((command) => command.id === id)
   const bareId = id.slice(id.lastIndexOf(':') + 1)
   return exact.length > 0 ? exact : commands.filter((command) => `:${command.id}`.endsWith(`:${bareId}`))
+}
+
+/** Whether two names may mean the same skill. One without an owner means that of any. */
+export function isSameSkill(name: string, other: string): boolean {
+  const ids = [name, other].map((one) => toCommandId(one.trim().replace(/^\/+/, '')))
+  const [id, otherId] = ids.every((one) => one.includes(':'))
+    ? ids
+    : ids.map((one) => one.slice(one.lastIndexOf(':') + 1))
+  return id === otherId
+}
+
+/** Whether a command keeps its name from others. One that is switched off leaves it to them. */
+function counts(command: Command | undefined): boolean {
+  return command !== undefined && !(command.kind === 'workflow' && command.disabled)
+}
+
+function sortById(commands: ReadonlyMap<string, Command>): readonly Command[] {
+  return [...commands.values()].toSorted((a, b) => a.id.localeCompare(b.id))
 }
 
 function toCommandId(name: string): string {

@@ -1,5 +1,12 @@
 export { ChangeCache } from './changeCache.ts'
-export { canSwitch, type Command, CommandCatalogue, type CommandListing, findCommands } from './commandCatalogue.ts'
+export {
+  canSwitch,
+  type Command,
+  CommandCatalogue,
+  type CommandListing,
+  findCommands,
+  isSameSkill,
+} from './commandCatalogue.ts'
 export { writeCommandText } from './commandText.ts'
 export { findFiles, type FoundFile } from './findFiles.ts'
 export type { FileReading } from './instructionFiles.ts'

@@ -21,11 +21,11 @@ export function writeRulesPrompt({ projectText, rules }: RuleListing, globalInst
 const SKILL_BUDGET_CHARS = 8_000
 
 /** Tells agents what their skills are for. */
-export function writeSkillsPrompt(commands: readonly Command[]): string {
+export function writeSkillsPrompt(skills: readonly Command[]): string {
   const lines: string[] = []
   let length = 0
-  for (const { kind, name, description, disabled } of commands) {
-    if (kind !== 'skill' || disabled || !description) continue
+  for (const { name, description, disabled } of skills) {
+    if (disabled || !description) continue
     const line = `- ${name}: ${description.replaceAll(/\s+/g, ' ')}`
     length += line.length
     if (length > SKILL_BUDGET_CHARS) break

@@ -20,19 +20,17 @@ export function createSkillsTool(catalogue: CommandCatalogue, getFolder: () => s
     // It only hands over what the person and the project have written for agents.
     declaration: { owner: 'application', effects: [], asks: 'itself', parallel: true },
     maxRetries: 0,
-    execute: ({ skill, args }) =>
-      writeCommandText(findSkill(listSkills(catalogue.list(getFolder()).commands), skill), args ?? ''),
+    execute: ({ skill, args }) => writeCommandText(findSkill(catalogue.list(getFolder()).skills, skill), args ?? ''),
   })
   return Object.defineProperty(tool, 'description', {
     enumerable: true,
     get: () => {
-      const names = listSkills(catalogue.listRecent(getFolder())).filter(({ disabled }) => !disabled)
+      const names = catalogue.listRecentSkills(getFolder()).filter(({ disabled }) => !disabled)
       return names.length === 0 ? DESCRIPTION : `${DESCRIPTION} Available skills: ${nameAll(names)}.`
     },
   })
 }
 
-const listSkills = (commands: readonly Command[]) => commands.filter(({ kind }) => kind === 'skill')
 const listIds = (skills: readonly Command[]) => skills.map(({ id }) => id).join(', ')
 const nameAll = (skills: readonly Command[]) => skills.map(({ name }) => name).join(', ')
 
