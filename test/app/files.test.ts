@@ -51,7 +51,7 @@ test('what a person writes in a file outlives the agent that changes it, the clo
   await page.keyboard.press('Control+S')
   await page.getByText('This file has changed on the disk').waitFor()
   expect(onDisk()).not.toContain('Mine')
-  await answer('Take the text from the disk')
+  await answer('Take what is on the disk')
   await expect.poll(() => editor.textContent()).toMatch(/^const(?!.*Mine).*percent: 7/)
   await page.keyboard.press('Control+Z')
   await expect.poll(() => editor.textContent()).toContain('Mine')

@@ -4,17 +4,19 @@ import { useStore } from '../../store/index.ts'
 import { EmptyState, InlineError, Spinner } from '../ui/index.ts'
 import type { CodeEditor } from './codeEditor.ts'
 import type { FileDocument } from './fileDocument.ts'
+import { focusText } from './focusFile.ts'
 import { SaveProblemBar } from './SaveProblemBar.tsx'
 
 interface FilePaneProps {
   document: FileDocument
   path: string
   onClose(): void
+  onSaveAs?: () => void
   /** Shows a text in the place of its editor. */
   children?: ReactNode
 }
 
-export function FilePane({ document, path, onClose, children }: FilePaneProps) {
+export function FilePane({ document, path, onClose, onSaveAs, children }: FilePaneProps) {
   const { t } = useTranslation()
   const state = useStore(document)
   switch (state.kind) {
@@ -29,7 +31,13 @@ export function FilePane({ document, path, onClose, children }: FilePaneProps) {
       return (
         <div className="flex h-full flex-col">
           {children ?? <TextEditor editor={state.editor} />}
-          {state.problem && <SaveProblemBar document={document} problem={state.problem} onClose={onClose} />}
+          {state.problem && (
+            <SaveProblemBar
+              {...{ document, onClose, onSaveAs }}
+              problem={state.problem}
+              onLeave={() => focusText(document)}
+            />
+          )}
         </div>
       )
     case 'image':

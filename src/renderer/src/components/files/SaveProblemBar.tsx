@@ -1,20 +1,24 @@
+import type { ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, InlineError } from '../ui/index.ts'
 import type { FileDocument } from './fileDocument.ts'
-import { focusText } from './focusFile.ts'
 import type { SaveProblem } from './saveProblem.ts'
 
 interface SaveProblemBarProps {
-  document: FileDocument
+  document: Pick<FileDocument, 'save' | 'takeOther' | 'overwrite'>
   problem: SaveProblem
+  /** Follows each way but that of closing the file. The focus belongs there again. */
+  onLeave(): void
   onClose(): void
+  /** Saves what was written in another file. */
+  onSaveAs?: (() => void) | undefined
 }
 
-/** Says why a text is not in its file, and offers the ways out. */
-export function SaveProblemBar({ document, problem, onClose }: SaveProblemBarProps) {
+/** Says why what a person has written is not in its file, and offers the ways out. */
+export function SaveProblemBar({ document, problem, onLeave, onClose, onSaveAs }: SaveProblemBarProps) {
   const { t } = useTranslation()
-  const leaveBy = (way: () => Promise<void>) => () => void way().then(() => focusText(document))
-  const { text, ways } = {
+  const leaveBy = (way: () => Promise<void>) => () => void way().then(onLeave)
+  const { text, ways }: { text: ReactNode; ways: { label: string; run(): void }[] } = {
     changed: {
       text: t('files.changed'),
       ways: [
@@ -34,6 +38,7 @@ export function SaveProblemBar({ document, problem, onClose }: SaveProblemBarPro
       ways: [{ label: t('common.retry'), run: leaveBy(() => document.save()) }],
     },
   }[problem.kind]
+  if (onSaveAs) ways.push({ label: t('files.saveAs'), run: onSaveAs })
   return (
     <InlineError
       className="shrink-0 border-t border-border bg-surface px-3 py-2"

@@ -30,7 +30,12 @@ const pane = (path: string, height: string) => (
 function ProblemBar({ problem }: { problem: SaveProblem }) {
   return (
     <div className="max-w-120">
-      <SaveProblemBar document={documentOf('changed', 'src/cart.ts')} problem={problem} onClose={() => {}} />
+      <SaveProblemBar
+        document={documentOf('changed', 'src/cart.ts')}
+        problem={problem}
+        onLeave={() => {}}
+        onClose={() => {}}
+      />
     </div>
   )
 }

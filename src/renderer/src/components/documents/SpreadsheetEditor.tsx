@@ -1,0 +1,56 @@
+import { useState } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
+import { SaveProblemBar } from '../files/SaveProblemBar.tsx'
+import { InlineError, ListRow, Spinner } from '../ui/index.ts'
+import { SheetGrid } from './SheetGrid.tsx'
+import { workbookOf, type WorkbookSource } from './workbook.ts'
+
+/** The sheets of a spreadsheet, one at a time. */
+export function SpreadsheetEditor({ source, isReadOnly = false }: { source: WorkbookSource; isReadOnly?: boolean }) {
+  const { t } = useTranslation()
+  const workbook = workbookOf(source)
+  const state = useStore(workbook)
+  const [chosen, setChosen] = useState(0)
+  if (state.kind === 'reading') {
+    return (
+      <div className="grid h-full animate-[fade_180ms_400ms_both] place-items-center">
+        <Spinner />
+      </div>
+    )
+  }
+  if (state.kind === 'failed') {
+    return (
+      <InlineError className="p-4" onRetry={() => workbook.refresh()}>
+        {state.message}
+      </InlineError>
+    )
+  }
+  const { sheets, edits, problem } = state
+  const sheet = sheets[chosen] ?? sheets[0]!
+  const isCut = sheet.rows.length < sheet.rowCount
+  return (
+    <div className="flex h-full flex-col">
+      <SheetGrid key={sheet.name} {...{ workbook, sheet, edits, isReadOnly }} />
+      <div className="flex min-h-9 shrink-0 items-center gap-1 border-t border-border px-2">
+        {sheets.length > 1 && (
+          <ul aria-label={t('documents.sheets')} className="flex min-w-0 gap-1 overflow-x-auto [scrollbar-width:none]">
+            {sheets.map(({ name }, index) => (
+              <li key={name} className="max-w-40 shrink-0">
+                <ListRow aria-current={name === sheet.name || undefined} onClick={() => setChosen(index)}>
+                  <span className="truncate">{name}</span>
+                </ListRow>
+              </li>
+            ))}
+          </ul>
+        )}
+        {isCut && (
+          <span className="ml-auto truncate text-secondary text-muted">
+            {t('documents.firstRows', { shown: sheet.rows.length, count: sheet.rowCount })}
+          </span>
+        )}
+      </div>
+      {problem && <SaveProblemBar document={workbook} problem={problem} onLeave={() => {}} onClose={() => {}} />}
+    </div>
+  )
+}
