@@ -3,10 +3,9 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
 import { captureFiles, copyIndex, GitError, runGit, snapshotSettings } from '@loomdesk/engine-core'
-import { localizedError } from '@loomdesk/ipc'
 import type { SessionRecord } from '../sessions/index.ts'
 import { carryOver } from './carryOver.ts'
-import { findPlace } from './findPlace.ts'
+import { findPlace, requirePlace } from './findPlace.ts'
 import { AGENT_BRANCHES, findWork, SNAPSHOT_MESSAGE } from './findWork.ts'
 import { readRegistrations } from './registrations.ts'
 import type { UnfinishedCopies } from './unfinishedCopies.ts'
@@ -42,8 +41,7 @@ export class AgentCopies {
   async create(sessionId: string): Promise<AgentCopy> {
     const { manager, unfinished, getSession } = this.#needs
     const { projectPath, workspaceRoot } = getSession(sessionId)
-    const place = await findPlace(workspaceRoot)
-    if (!place) throw localizedError(`There is nothing to copy in ${workspaceRoot}.`, 'worktree.noCommit')
+    const place = await requirePlace(workspaceRoot)
     const newBranch = branchPrefixOf(sessionId) + randomUUID().slice(0, 8)
     return unfinished.whileMaking({ projectPath, branch: newBranch }, async () => {
       const base = await takeSnapshot(place.checkout)

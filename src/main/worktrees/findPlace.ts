@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { GitError, runGit } from '@loomdesk/engine-core'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { localizedError } from '@loomdesk/ipc'
 
 /** Where a folder stands in its repository. */
 export interface Place {
@@ -14,20 +15,46 @@ export interface Place {
 
 /** Answers nothing unless the last commit holds the folder: a repository around it may be about something else. */
 export async function findPlace(folder: string): Promise<Place | undefined> {
-  const ask = async (...args: string[]) => (await runGit(folder, args)).stdout.split(/\r?\n/)
   try {
-    const [checkout = '', prefix = ''] = await ask('rev-parse', '--show-toplevel', '--show-prefix')
-    await ask('rev-parse', '--verify', '--quiet', 'HEAD:./')
-    return { checkout: resolve(checkout), prefix: prefix.replace(/\/$/, ''), branch: await readBranch(folder) }
+    return await readPlace(folder)
   } catch (error) {
     if (isWithoutRepository(error)) return undefined
     throw error
   }
 }
 
+/** The same for who is about to copy it, and says why that cannot be. */
+export async function requirePlace(folder: string): Promise<Place> {
+  try {
+    return await readPlace(folder)
+  } catch (error) {
+    refuseWithoutGit(error)
+    if (!isWithoutRepository(error)) throw error
+    throw localizedError(`There is nothing to copy in ${folder}.`, 'worktree.noCommit', undefined, error)
+  }
+}
+
+async function readPlace(folder: string): Promise<Place> {
+  const ask = async (...args: string[]) => (await runGit(folder, args)).stdout.split(/\r?\n/)
+  const [checkout = '', prefix = ''] = await ask('rev-parse', '--show-toplevel', '--show-prefix')
+  await ask('rev-parse', '--verify', '--quiet', 'HEAD:./')
+  return { checkout: resolve(checkout), prefix: prefix.replace(/\/$/, ''), branch: await readBranch(folder) }
+}
+
 /** Git says no to everything there, or is not installed. */
 export function isWithoutRepository(error: unknown): boolean {
-  return error instanceof GitError && (error.exitCode !== undefined || hasErrorCode(error.cause, 'ENOENT'))
+  return error instanceof GitError && (error.exitCode !== undefined || isWithoutGit(error))
+}
+
+/** Says in a sentence that git is missing, if that is why it has failed. */
+export function refuseWithoutGit(error: unknown): void {
+  if (!(error instanceof GitError) || !isWithoutGit(error)) return
+  const message = 'Git is not installed on this computer. Copies of projects need it.'
+  throw localizedError(message, 'worktree.noGit', undefined, error)
+}
+
+function isWithoutGit({ cause }: GitError): boolean {
+  return hasErrorCode(cause, 'ENOENT')
 }
 
 export async function readBranch(folder: string): Promise<string | undefined> {

@@ -1,6 +1,6 @@
 import { chmodSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { openJobs } from '../jobs/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
@@ -135,6 +135,11 @@ test('There is no copy of what the last commit does not hold', async () => {
   for (const folder of [join(projectPath, 'notes'), empty.folder, world.root, join(world.root, 'missing')]) {
     expect(await worktrees.copies.preview(folder)).toBeNull()
   }
+  vi.stubEnv('PATH', projectPath)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  expect(await worktrees.copies.preview(projectPath)).toBeNull()
+  await expect(create()).rejects.toThrow('Git is not installed')
+  await expect(worktrees.manager.listWorktrees(projectPath)).rejects.toThrow('Git is not installed')
 })
 
 test('A session that cannot be created leaves no copy and no branch', async () => {

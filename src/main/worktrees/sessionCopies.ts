@@ -10,7 +10,7 @@ import { gitService } from '../git/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionRecord } from '../sessions/index.ts'
 import { carryOver } from './carryOver.ts'
-import { findPlace } from './findPlace.ts'
+import { findPlace, requirePlace } from './findPlace.ts'
 import { findIgnored, findWork, listChanges } from './findWork.ts'
 import { placeSession } from './placeSession.ts'
 import { isSameFolder } from './registrations.ts'
@@ -70,8 +70,7 @@ export class SessionCopies {
     const { creation, store } = sessions
     // What else is missing or wrong is found before anything is made.
     const draft = { ...creation.draft(input), ...fields }
-    const place = await findPlace(projectPath)
-    if (!place) throw localizedError(`There is nothing to copy in ${projectPath}.`, 'worktree.noCommit')
+    const place = await requirePlace(projectPath)
     // One that a crash has left half made must not be taken for work.
     if (source.reuseExisting) await this.clearUnfinished()
     const isThere = source.reuseExisting && (await manager.findWorktreeOf(newBranch, projectPath)) !== undefined

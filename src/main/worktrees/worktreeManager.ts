@@ -9,7 +9,7 @@ import { gitService, splitList } from '../git/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { addSubmodules } from './addSubmodules.ts'
 import { findOverwritten } from './findOverwritten.ts'
-import { isWithoutRepository, readBranch, unlessRefused } from './findPlace.ts'
+import { isWithoutRepository, readBranch, refuseWithoutGit, unlessRefused } from './findPlace.ts'
 import { countOwnCommits, findIgnored, listChanges } from './findWork.ts'
 import { isSameFolder, readRegistrations, type Registration } from './registrations.ts'
 import type { WorktreeFolders } from './worktreeFolders.ts'
@@ -274,6 +274,7 @@ async function findCheckout(folder: string): Promise<string> {
     const { stdout } = await runGit(folder, ['rev-parse', '--show-toplevel'])
     return resolve(stdout.replace(/\r?\n$/, ''))
   } catch (error) {
+    refuseWithoutGit(error)
     if (!(error instanceof GitError) || !/not a git repository|must be run in a work tree/.test(error.message))
       throw error
     throw localizedError(`There is no git repository at ${folder}.`, 'worktree.noRepository', { path: folder }, error)
