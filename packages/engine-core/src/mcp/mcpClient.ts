@@ -114,7 +114,7 @@ async function connect(transport: Connection['transport'], signal: AbortSignal):
 function isSessionLost(error: unknown, { sessionId }: Transport): boolean {
   if (!isRecord(error) || !isRecord(error.data)) return false
   const { status, text } = error.data
-  return status === 404 || (status === 400 && sessionId !== undefined && /session/i.test(String(text)))
+  return status === 404 || (status === 400 && sessionId !== undefined && /session|not initialized/i.test(String(text)))
 }
 
 class ProtocolClient implements McpClient {

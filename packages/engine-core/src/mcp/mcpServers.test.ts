@@ -55,13 +55,14 @@ test('a call gets its own answer, and a server that has crashed is started again
 test('a server at an address is reached again once it has started anew, and keeps its session after a refused call', async () => {
   let sessions = 0
   let known = ''
+  let unknown = 'Bad Request: No valid session ID provided'
   const server = http.createServer(async (request, response) => {
     if (request.method !== 'POST') return response.writeHead(405).end()
     const { id, method, params } = (await json(request)) as { id?: number; method: string; params: { name: string } }
     const refuse = (message: string) =>
       response.writeHead(400).end(JSON.stringify({ jsonrpc: '2.0', error: { code: -32000, message }, id: null }))
     if (method === 'initialize') known = `session-${++sessions}`
-    else if (request.headers['mcp-session-id'] !== known) return refuse('Bad Request: No valid session ID provided')
+    else if (request.headers['mcp-session-id'] !== known) return refuse(unknown)
     if (id === undefined) return response.writeHead(202).end()
     if (params.name === 'refuse') return refuse('Bad Request: no text')
     const serverInfo = { name: 'web', version: '1' }
@@ -82,6 +83,10 @@ test('a server at an address is reached again once it has started anew, and keep
   known = 'none'
   await expect(call('echo')).rejects.toThrow('No valid session ID')
   await expect(call('echo')).resolves.toMatchObject([{ text: 'session-2' }])
+  known = 'none'
+  unknown = 'Bad Request: Server not initialized'
+  await expect(call('echo')).rejects.toThrow('not initialized')
+  await expect(call('echo')).resolves.toMatchObject([{ text: 'session-3' }])
 })
 
 test.each([
