@@ -9,6 +9,7 @@ import { openCheckpoints } from './checkpoints/index.ts'
 import { openComments } from './comments/index.ts'
 import { openConfig } from './config/index.ts'
 import { Confirmations } from './confirmations/index.ts'
+import { openContinuations } from './continuations/index.ts'
 import { openDocuments } from './documents/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
@@ -113,6 +114,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     attachments: attachments.ofMessages,
     requireProjectAccess: (projectId, surface) => projects.access.requireProjectAccess(projectId, surface),
     createInWorktree: (input) => worktrees.copies.createSession(input),
+    takeOver: (...request) => continuations.service.takeOver(...request),
     markWorkspaces: (listed) => git.markWorkspaces(listed),
   })
   const profiles = openProfiles({
@@ -139,6 +141,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   }
   const git = openGit(world)
   const worktrees = openWorktrees({ ...world, getJobs: () => jobs.service, getLaunches: () => planLaunches.launches })
+  const continuations = openContinuations(world)
   const remoteHosts = openRemoteHosts(world)
   const jobs = openJobs({ ...world, resolveRemoteHost: remoteHosts.resolveRemoteHost })
   const plans = openPlans({
@@ -191,6 +194,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     }),
     checkpoints: openCheckpoints(world),
     worktrees,
+    continuations,
     sideQuestions: openSideQuestions(world),
     ...openMore?.(world),
   }

@@ -35,10 +35,13 @@ export {
   SessionContinuityStore,
 } from './extensions/continuity/index.ts'
 export {
+  artifactReferences,
   AttachmentStore,
   AttachmentUploads,
+  containsArtifactReference,
   isText,
   readTextSlice,
+  rewriteArtifactReferences,
   searchText,
   SessionFiles,
   ToolArtifactStore,
@@ -170,6 +173,7 @@ export {
   createBuiltinToolsList,
   declareBuiltinTool,
   filterToolsForConfiguredAgent,
+  HANDOFF_PREVIOUS_SESSIONS_METADATA_KEY,
   scopeAgentTools,
 } from './tools/index.ts'
 export type { BackgroundJobInput, ToolExecutors } from './tools/index.ts'

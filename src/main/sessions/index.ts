@@ -5,7 +5,7 @@ export { buildSystemPrompt } from './systemPrompt.ts'
 export type { SessionManager } from './sessionManager.ts'
 export type { SessionModule, SessionNote } from './sessionModule.ts'
 export { HOST_EXECUTORS } from './subjectTools.ts'
-export { toReadableMessages } from './transcripts.ts'
+export { textOf, toReadableMessages } from './transcripts.ts'
 export {
   describeSpendLimit,
   hasReachedSpendLimit,

@@ -17,7 +17,7 @@ interface Needs
   extends
     ServiceBase,
     Pick<SessionServices, 'askOnce' | 'attachments' | 'providers'>,
-    Pick<SessionHandlerNeeds, 'createInWorktree' | 'markWorkspaces' | 'requireProjectAccess'> {
+    Pick<SessionHandlerNeeds, 'createInWorktree' | 'markWorkspaces' | 'requireProjectAccess' | 'takeOver'> {
   approvals: ApprovalGate
   folders: FolderStore
 }

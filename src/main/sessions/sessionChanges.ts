@@ -1,5 +1,5 @@
 import type { SessionMode } from '@loomdesk/ipc'
-import type { SessionState } from '@loomdesk/ipc/areas/session'
+import type { SessionRole, SessionState } from '@loomdesk/ipc/areas/session'
 import type { TokenUse } from '../providers/index.ts'
 import type { RunningTurns } from './runningTurns.ts'
 import { isActive, type SessionRecord, toSummary } from './sessionRecord.ts'
@@ -57,6 +57,16 @@ export class SessionChanges {
 
   rename(sessionId: string, title: string): void {
     this.set(sessionId, { title, titleIsDefault: false })
+  }
+
+  setRole(sessionId: string, role: SessionRole): void {
+    const { role: previous } = this.#needs.store.requireRecord(sessionId)
+    if (role === previous) return
+    if ([role, previous].includes('flowboard')) {
+      throw new Error('A Flowboard session cannot change role or be created by changing role.')
+    }
+    if (role === 'project_home') throw new Error('Projects do not have a dedicated conversation.')
+    this.set(sessionId, { role })
   }
 
   /** Counts for the next tool call of a running turn, and for what waits for the person. */

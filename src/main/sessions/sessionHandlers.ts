@@ -12,12 +12,14 @@ export interface SessionHandlerNeeds extends Pick<SessionServices, 'broadcast'> 
   requireProjectAccess?(projectId: string, surface: string): Promise<void>
   /** Makes a session with a copy of its project. */
   createInWorktree?(input: ChannelRequest<'session:create'>): Promise<SessionSummary>
+  /** Has a new session go on with the conversation of another one. */
+  takeOver(sessionId: string, create: (id: string) => Promise<SessionSummary>): Promise<SessionSummary>
   /** Says in which of their folders something is not committed. */
   markWorkspaces?(sessions: readonly SessionSummary[]): Promise<SessionListEntry[]>
 }
 
 export function buildSessionHandlers(needs: SessionHandlerNeeds) {
-  const { sessions, folders, broadcast, requireProjectAccess, createInWorktree, markWorkspaces } = needs
+  const { sessions, folders, broadcast, requireProjectAccess, createInWorktree, takeOver, markWorkspaces } = needs
   const channels = serve(sessionChannels, {
     'session:list': (input) => {
       const listed = sessions.store.list(input?.includeArchived)
@@ -31,8 +33,13 @@ export function buildSessionHandlers(needs: SessionHandlerNeeds) {
         if (!requireProjectAccess) throw new Error('Session project access requires the project service.')
         await requireProjectAccess(input.projectId, 'Session')
       }
-      const create = input.createWorktree ? createInWorktree : undefined
-      const session = (await create?.(input)) ?? sessions.creation.createSession(input)
+      const create = async (fields: typeof input) =>
+        (await (fields.createWorktree ? createInWorktree?.(fields) : undefined)) ??
+        sessions.creation.createSession(fields)
+      const { transitionFromSessionId: source } = input
+      const session = await (source === undefined
+        ? create(input)
+        : takeOver(source, (sessionId) => create({ ...input, sessionId })))
       // No session lives in a folder that the sidebar does not show.
       await folders.add(input.projectPath)
       broadcast({ kind: 'folders-updated', payload: { folderPath: input.projectPath } })
@@ -52,6 +59,10 @@ export function buildSessionHandlers(needs: SessionHandlerNeeds) {
       return { failures }
     },
     'session:rename': ({ sessionId, title }) => sessions.changes.rename(sessionId, title),
+    'session:setRole'({ sessionId, role }) {
+      sessions.changes.setRole(sessionId, role)
+      sessions.engines.renew(sessionId)
+    },
     'session:archive': ({ sessionId, archived }) => sessions.endings.setArchived(sessionId, archived),
     'session:markReviewed': ({ sessionId }) => sessions.changes.markReviewed(sessionId),
     'session:setMode': ({ sessionId, mode }) => sessions.changes.setMode(sessionId, mode),

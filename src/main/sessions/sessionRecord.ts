@@ -94,6 +94,7 @@ export function toSummary(record: SessionRecord): SessionSummary {
     archived: record.archived,
     origin: record.origin,
     marks: record.marks,
+    handoff: record.handoff,
     planEscalation: record.planEscalation ?? true,
     recovery: record.recovery,
     lifecycleRevision: record.lifecycleRevision ?? 0,

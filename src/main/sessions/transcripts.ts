@@ -36,14 +36,18 @@ export class Transcripts {
   }
 
   async readMessages(sessionId: string): Promise<ProviderMessage[]> {
+    return toReadableMessages(await this.readStored(sessionId))
+  }
+
+  /** With all that was written for the agent alone. */
+  readStored(sessionId: string): Promise<ProviderMessage[]> {
     const { access, store, engine } = this.#needs
-    const messages = await access.read(sessionId, async () => {
+    return access.read(sessionId, async () => {
       store.refreshSessionsFromDisk()
       store.requireRecord(sessionId)
       await this.expand(sessionId)
       return engine.engine.readMessages(sessionId)
     })
-    return toReadableMessages(messages)
   }
 
   /** What could not be read of a conversation stays beside it until somebody removes it. */
@@ -57,6 +61,15 @@ export class Transcripts {
 /** Leaves out what was written for the agent alone. */
 export function toReadableMessages(messages: readonly ProviderMessage[]): ProviderMessage[] {
   return withoutContextMessages(messages).map(stripUserInputWrapper)
+}
+
+/** What a message says, without what tools have done or answered. */
+export function textOf({ content }: Pick<ProviderMessage, 'content'>): string {
+  if (typeof content === 'string') return content.trim()
+  return content
+    .flatMap((block) => (block.type === 'text' ? block.text : []))
+    .join('\n')
+    .trim()
 }
 
 /** What people and agents said. What a compaction has written for the agent alone moves nothing in it. */

@@ -1,3 +1,4 @@
+export { artifactReferences, containsArtifactReference, rewriteArtifactReferences } from './artifactReferences.ts'
 export { AttachmentStore } from './attachmentStore.ts'
 export { AttachmentUploads } from './attachmentUploads.ts'
 export { isText } from './mediaTypes.ts'

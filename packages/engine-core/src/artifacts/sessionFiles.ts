@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { createReadStream, type ReadStream, writeFileSync } from 'node:fs'
 import { lstat, open, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -9,8 +10,9 @@ import {
   withFileLock,
   writeJsonAtomic,
 } from '@loomdesk/engine-shared/storage'
-import type { z } from 'zod'
+import { z } from 'zod'
 import { resolveSessionPath } from '../sessions/index.ts'
+import { rewriteArtifactReferences } from './artifactReferences.ts'
 
 /** What the manifest of every file says. The file stands beside it. */
 export interface FileManifest {
@@ -19,6 +21,14 @@ export interface FileManifest {
   sizeBytes: number
   contentFile: string
 }
+
+const copiedManifest = z.looseObject({
+  sessionId: z.string(),
+  mimeType: z.string(),
+  sizeBytes: z.number(),
+  contentFile: z.string(),
+  ownerId: z.string().optional(),
+})
 
 /** Bytes, or the path of a file on the same disk, which moves. */
 type FileContent = string | Uint8Array | AsyncIterable<Uint8Array>
@@ -52,6 +62,17 @@ export class SessionFiles {
       else await rm(path, { force: true })
       throw error
     }
+  }
+
+  /** Copies a file to another session, which owns the copy. Answers its new id, or nothing when the file is gone. */
+  async copy(id: string, from: string, to: string): Promise<string | undefined> {
+    const manifest = await this.readManifest(from, id, copiedManifest)
+    if (!manifest) return undefined
+    const newId = `${id.slice(0, 'art_'.length)}${randomUUID()}`
+    const content = await this.openContent(id, manifest)
+    const copy = { ...rewriteArtifactReferences(manifest, new Map([[id, newId]])), sessionId: to }
+    await this.add(newId, copy.ownerId === undefined ? copy : { ...copy, ownerId: to }, content)
+    return newId
   }
 
   writeManifest(id: string, manifest: FileManifest): void {

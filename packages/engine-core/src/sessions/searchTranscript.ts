@@ -1,5 +1,5 @@
 import { rewriteTexts } from '@loomdesk/engine-agents'
-import type { ProviderMessage } from '@loomdesk/engine-shared'
+import { formatDisplayUserInput, type ProviderMessage } from '@loomdesk/engine-shared'
 import { isContextMessage } from './mergeTranscript.ts'
 
 /** The default that the tool for agents names. */
@@ -85,7 +85,8 @@ function readText(message: ProviderMessage): string {
       ? message.content
       : message.content.filter((block) => block.type !== 'tool_result' || block.name !== 'search_history')
   rewriteTexts([{ ...message, content }], (text, kind) => {
-    if (kind === 'user' || kind === 'assistant' || kind === 'tool-result') texts.push(text)
+    if (kind === 'user') texts.push(formatDisplayUserInput(text))
+    if (kind === 'assistant' || kind === 'tool-result') texts.push(text)
     return text
   })
   return texts.join('\n')

@@ -104,6 +104,8 @@ export interface SessionSummary extends SessionTurnSettings {
   /** Absent for a session that a person started. It stays for good, and passes on to the sessions that this one starts. */
   origin?: SessionOrigin
   marks?: SessionMarks
+  /** The session of which it was given an account, until the person detaches it. */
+  handoff?: { fromSessionId: string; fromTitle: string }
   /** A task of its plan that an agent has failed is tried again by a stronger one. */
   planEscalation: boolean
   recovery?: SessionRecovery
@@ -291,6 +293,8 @@ export const SessionCreateInput = z.strictObject({
     .enum(['chat', 'plan', 'project_home', 'flowboard'])
     .refine((role): boolean => role !== 'flowboard', 'A Flowboard session can only be created together with its board.')
     .optional(),
+  /** The session whose conversation it goes on with. */
+  transitionFromSessionId: z.string().min(1).optional(),
   /** Lets the session work in a copy of the project, on a branch of its own. */
   createWorktree: z.boolean().optional(),
   worktreeBranch: z.string().min(1).optional(),
@@ -353,6 +357,11 @@ export const sessionChannels = {
     failures: { resource: string; error: string }[]
   }>(),
   'session:rename': channel(changing, SessionInput.extend({ title: Title })).answers<void>(),
+  /** Only a chat and the session of a plan can take each other's role. */
+  'session:setRole': channel(
+    changing,
+    SessionInput.extend({ role: z.enum(['chat', 'plan', 'project_home', 'flowboard']) }),
+  ).answers<void>(),
   'session:archive': channel(changing, SessionInput.extend({ archived: z.boolean() })).answers<void>(),
   /** The person has seen how the last turn ended. */
   'session:markReviewed': channel(reading, SessionInput).answers<void>(),

@@ -9,8 +9,8 @@ import type { ViewName, Views } from './views.ts'
 export interface Workbench {
   now(): Circumstances
   openSession(sessionId: string): void
-  /** In that folder and for that project, when they are given. */
-  openNewSession(folder?: string, projectId?: string): void
+  /** In that folder, for that project and with the conversation of that session, when they are given. */
+  openNewSession(folder?: string, projectId?: string, continues?: string): void
   /** Shows the session that has come of a draft in its place. False when the person has left the draft for something else. */
   replaceDraft(sessionId: string, openedAt: number | undefined): boolean
   /** Lies over the session, which is there again when the view is closed. */

@@ -6,12 +6,13 @@ import { useProjects } from '../components/projects/index.ts'
 interface NewSessionPageProps {
   folder?: string
   projectId?: string
+  continues?: string
   /** Tells this page from one that the person opens after it. */
   openedAt?: number
 }
 
 /** Where a session begins. It takes the place of this page as soon as it exists. */
-export function NewSessionPage({ folder, projectId, openedAt }: NewSessionPageProps) {
+export function NewSessionPage({ folder, projectId, continues, openedAt }: NewSessionPageProps) {
   const { replaceDraft, openView } = useWorkbench()
   const { organizationId } = useOrganizationId()
   const { projects } = useProjects(projectId ? organizationId : null)
@@ -20,6 +21,7 @@ export function NewSessionPage({ folder, projectId, openedAt }: NewSessionPagePr
     <DraftView
       folder={folder ?? project?.repoPath ?? undefined}
       project={project}
+      continues={continues}
       onCreated={(sessionId) => replaceDraft(sessionId, openedAt)}
       onOpenSettings={(section) => openView('settings', { section })}
     />

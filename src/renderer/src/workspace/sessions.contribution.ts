@@ -13,7 +13,7 @@ import { SessionPage } from './SessionPage.tsx'
 declare module '../contributions/views.ts' {
   interface Views {
     session: { sessionId: string }
-    newSession: { folder?: string; projectId?: string; openedAt?: number }
+    newSession: { folder?: string; projectId?: string; continues?: string; openedAt?: number }
   }
 }
 

@@ -9,6 +9,8 @@ export interface Draft {
   folder?: string
   /** The project to which it is to belong. */
   projectId?: string
+  /** The session whose conversation it is to go on with. */
+  continues?: string
   /** Each time that the person begins anew, the view does too. */
   openedAt: number
 }
@@ -70,8 +72,8 @@ export function useNavigation() {
       if (isThere) show(sessionId)
       return isThere
     },
-    openNewSession(folder?: string, projectId?: string) {
-      setDraft({ folder, projectId, openedAt: performance.now() })
+    openNewSession(folder?: string, projectId?: string, continues?: string) {
+      setDraft({ folder, projectId, continues, openedAt: performance.now() })
       setProjectItem(undefined)
       setView(undefined)
       setSheetOpen(false)

@@ -8,6 +8,7 @@ import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { LineAboveComposer } from '../../contributions/LineAboveComposer.tsx'
 import { draftOf } from '../sessions/sessionDrafts.ts'
+import { OriginLine } from '../continuations/OriginLine.tsx'
 import { folderNameOf } from '../folders/paths.ts'
 import { isWaitingHumanInteraction, useSession, type RunRecord } from '../sessions/index.ts'
 import { Button, cn, EmptyState, Icon, IconButton, InlineError, NoticeLine } from '../ui/index.ts'
@@ -316,6 +317,7 @@ const Row = memo(function Row({ event, handlers, isFirst, isLast, observe }: Row
         isFirst && 'pt-8',
       )}
     >
+      {isFirst && handlers.caller && <OriginLine sessionId={handlers.caller.sessionId} />}
       <Part>
         <ChatEventRow event={event} handlers={handlers} />
       </Part>

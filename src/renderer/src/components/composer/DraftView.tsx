@@ -7,7 +7,8 @@ import { SharedReading, useStore } from '../../store/index.ts'
 import { FolderBrowser } from '../folders/FolderBrowser.tsx'
 import { samePath } from '../folders/index.ts'
 import { useModelOptions } from '../providers/index.ts'
-import { useAppActions } from '../sessions/index.ts'
+import { useAppActions, useSession } from '../sessions/index.ts'
+import { Button, useAttempt } from '../ui/index.ts'
 import { NewSessionPlace, planCopy } from '../worktrees/index.ts'
 import { focusComposer } from '../sessions/focusComposer.ts'
 import { LineAboveComposer } from '../../contributions/LineAboveComposer.tsx'
@@ -25,13 +26,15 @@ interface DraftViewProps {
   folder?: string
   /** The session belongs to it as long as it begins in the project's folder. */
   project?: ProjectSummary
+  /** The session whose conversation it goes on with. */
+  continues?: string | undefined
   /** The session exists. It takes the place of the draft, unless the person has left that: then the answer is false. */
   onCreated(sessionId: string): boolean
   onOpenSettings(section?: string): void
 }
 
 /** Where a session begins. On the first run it shows the one step that is missing. */
-export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings }: DraftViewProps) {
+export function DraftView({ folder: beganIn, project, continues, onCreated, onOpenSettings }: DraftViewProps) {
   const { t } = useTranslation()
   const { create } = useAppActions()
   const models = useModelOptions()
@@ -58,6 +61,7 @@ export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings 
       projectPath: folder.path,
       environmentId: environment.id,
       projectId: target?.id,
+      transitionFromSessionId: continues,
       ...createFields,
       ...(worktree && (await planCopy(folder.path, baseBranch, text))),
     })
@@ -65,6 +69,17 @@ export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings 
     if (onCreated(session.id)) newSessionDraft.clear()
     const setEffort = effortToSet && (() => invoke('session:setEffort', { sessionId: session.id, ...effortToSet }))
     return { session, prepare: setEffort }
+  }
+
+  const { isBusy, error: startError, attempt } = useAttempt()
+  const startWithoutMessage = async () => {
+    const { prepare } = await createSession('')
+    await prepare?.()
+  }
+  const origin = useSession(continues ?? '')
+  const describeDraft = () => {
+    if (origin) return t('continuation.titleOf', { title: origin.title })
+    return target ? t('newSession.titleIn', { project: target.title }) : t('newSession.title')
   }
 
   const start = async (prompt: Prompt) => {
@@ -89,9 +104,7 @@ export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings 
       {/* On a phone the composer stands where it does in a conversation: above the keyboard. */}
       <div className="m-auto w-full max-w-180 py-6 max-sm:mb-0 max-sm:pb-[max(12px,env(safe-area-inset-bottom))]">
         <div className="mb-2 flex min-h-control items-center gap-1">
-          <h1 className="truncate text-title font-semibold">
-            {target ? t('newSession.titleIn', { project: target.title }) : t('newSession.title')}
-          </h1>
+          <h1 className="truncate text-title font-semibold">{describeDraft()}</h1>
           {!missingStep && folder.path && (
             <SessionContextBar
               path={folder.path}
@@ -111,16 +124,29 @@ export function DraftView({ folder: beganIn, project, onCreated, onOpenSettings 
           missingStep={missingStep}
           leaving={leaving}
           onSubmit={(prompt) => void start(prompt)}
-          error={notSent ?? models.error}
+          error={notSent ?? startError ?? models.error}
         />
         {!missingStep && folder.path && (
-          <NewSessionPlace
-            folder={folder.path}
-            isCopy={worktree}
-            baseBranch={baseBranch}
-            isStarting={leaving !== undefined}
-            onChange={(choice) => newSessionDraft.set(choice)}
-          />
+          <div className="flex items-start justify-between gap-2">
+            <NewSessionPlace
+              folder={folder.path}
+              isCopy={worktree}
+              baseBranch={baseBranch}
+              isStarting={leaving !== undefined || isBusy}
+              onChange={(choice) => newSessionDraft.set(choice)}
+            />
+            {!leaving && (
+              <Button
+                variant="ghost"
+                size="sm"
+                className="mt-1 ml-auto"
+                disabled={isBusy}
+                onClick={() => void attempt(startWithoutMessage)}
+              >
+                {t('continuation.withoutMessage')}
+              </Button>
+            )}
+          </div>
         )}
       </div>
       <FolderBrowser

@@ -20,7 +20,7 @@ export interface SentPrompt {
 
 /** What a person has sent, of a message as it is stored. Nothing for what the application has written. */
 export function readSentPrompt({ role, content, metadata }: ProviderMessage): SentPrompt | undefined {
-  if (role !== 'user' || metadata?.internal || metadata?.kind === 'application') return undefined
+  if (role !== 'user' || metadata?.internal || metadata?.kind === 'application' || metadata?.kind === 'session_handoff') return undefined
   const blocks: readonly ContentBlock[] = typeof content === 'string' ? [{ type: 'text', text: content }] : content
   if (blocks.length > 0 && blocks.every(({ type }) => type === 'tool_result')) return undefined
   const prompt = blocks.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n\n')

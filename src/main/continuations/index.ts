@@ -1,0 +1,1 @@
+export { openContinuations } from './openContinuations.ts'
