@@ -1,4 +1,5 @@
 import type { SessionExtension } from '@loomdesk/engine-agents'
+import { opensTurn } from '../sessions/index.ts'
 import type { Checkpoints } from './checkpoints.ts'
 
 /** Takes a checkpoint for each turn of a session. The agent need not wait for it until it changes something. */
@@ -11,7 +12,13 @@ export function createCheckpointExtension(checkpoints: Checkpoints, sessionId: s
       async beforeRun({ snapshot }) {
         if (snapshot.parentAgentId) return
         mayHaveChangedFiles = false
-        taken = checkpoints.take(sessionId)
+        const { messages } = snapshot
+        const opening = messages.findLastIndex(
+          ({ role, metadata }) => role === 'user' && opensTurn({ role, metadata, content: '' }),
+        )
+        // A summary may have taken the place of the message.
+        const isTriedAgain = messages.slice(Math.max(0, opening)).some(({ role }) => role === 'assistant')
+        taken = checkpoints.take(sessionId, isTriedAgain)
       },
       async beforeTool({ input, isReadOnly, toolCall }) {
         if (isReadOnly) return

@@ -71,8 +71,11 @@ export class Checkpoints {
     this.#needs = needs
   }
 
-  /** Call it when a run begins, and let nothing change a file before it has settled. It never fails. */
-  take(sessionId: string): Promise<void> {
+  /**
+   * Call it when a run begins, and let nothing change a file before it has settled. `isTriedAgain` says that the run goes on
+   * with a turn in which the agent has answered before. It never fails.
+   */
+  take(sessionId: string, isTriedAgain = false): Promise<void> {
     return this.#attempt(sessionId, 'A checkpoint could not be taken', async (workspace) => {
       const { engine } = this.#needs
       const folder = this.#needs.sessions.resolveFolder(sessionId)
@@ -82,9 +85,7 @@ export class Checkpoints {
       const isOfTurn = (entry: CheckpointEntry) =>
         entry.messageId === opening?.id && (entry.folder === undefined || entry.folder === folder)
       // A turn that is tried again has its checkpoint, also where the person has said something in the middle of it.
-      if (!opening?.id || history.some(isOfTurn)) return
-      const isTriedAgain = messages.slice(messages.indexOf(opening)).some(({ role }) => role === 'assistant')
-      if (isTriedAgain && history.at(-1)?.folder === folder) return
+      if (!opening?.id || history.some(isOfTurn) || (isTriedAgain && history.at(-1)?.folder === folder)) return
       const createdAt = this.#needs.now()
       const runCount = messages.filter(opensTurn).length - 1
       // Another session may just be taking its work back.
