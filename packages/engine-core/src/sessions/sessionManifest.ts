@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { assertSafeSessionId } from '@loomdesk/engine-shared'
 import { hasErrorCode, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import type { SessionRow } from './sessionRow.ts'
@@ -58,14 +59,16 @@ export function createTitleReader(sessionsDir: string): (sessionId: string) => s
 
 /** What the manifests in a folder of sessions tell. Folders without a usable one are left out. */
 export function readRowsFromManifests(sessionsDir: string): SessionRow[] {
-  return listFolders(sessionsDir).flatMap((sessionId) => {
-    const path = join(sessionsDir, sessionId, `${sessionId}.json`)
-    const manifest = readManifest(path)
-    if (manifest?.session_id !== sessionId) return []
-    // Whoever runs the session was there when the manifest was written last.
-    const updatedAt = statSync(path).mtime.toISOString()
-    return [{ ...manifestToSessionRecord(manifest), updatedAt, statusLock: 0 }]
-  })
+  return listFolders(sessionsDir).flatMap((sessionId) => readRowFromManifest(sessionsDir, sessionId) ?? [])
+}
+
+export function readRowFromManifest(sessionsDir: string, sessionId: string): SessionRow | undefined {
+  const path = join(sessionsDir, assertSafeSessionId(sessionId), `${sessionId}.json`)
+  const manifest = readManifest(path)
+  if (manifest?.session_id !== sessionId) return undefined
+  // Whoever runs the session was there when the manifest was written last.
+  const updatedAt = statSync(path).mtime.toISOString()
+  return { ...manifestToSessionRecord(manifest), updatedAt, statusLock: 0 }
 }
 
 export function buildManifestFromRow(row: SessionRow): SessionManifest {

@@ -13,7 +13,21 @@ interface SqliteSessionStoreOptions {
   onReplaced: (preservedPath: string, error: unknown) => void
 }
 
-type SessionChanges = Partial<Pick<SessionRow, 'status' | 'endedAt' | 'exitCode' | 'prompt' | 'metadata'>>
+export type SessionChanges = Partial<Pick<SessionRow, 'status' | 'endedAt' | 'exitCode' | 'prompt' | 'metadata'>>
+
+/** Keeps the rows of all sessions. */
+export interface SessionStore {
+  getSession(sessionId: string): SessionRow | undefined
+  /** Newest first. */
+  listSessions(options: { limit: number; status?: SessionStatus }): SessionRow[]
+  /** Writes the whole row. Where there was one, its lock grows. */
+  upsertSession(row: SessionRow): void
+  /** Answers the new lock, or nothing when the session is gone or has changed since `expectedStatusLock` was read. */
+  updateSession(sessionId: string, expectedStatusLock: number, changes: SessionChanges): number | undefined
+  /** With those of its delegated agents. */
+  deleteSession(sessionId: string): void
+  close(): void
+}
 
 /** Long enough for the single writes of other processes, and too short to be felt. */
 const PATIENCE_MS = 20
@@ -22,7 +36,7 @@ const PATIENCE_MS = 20
  * The rows of all sessions. Several processes may have the database open. Calls block until SQLite has finished; a write
  * fails when another process holds the database for longer than a moment, see `isSqliteBusyError`.
  */
-export class SqliteSessionStore {
+export class SqliteSessionStore implements SessionStore {
   readonly #options: SqliteSessionStoreOptions
   readonly #path: string
   #db: SqliteDb | undefined
@@ -32,24 +46,26 @@ export class SqliteSessionStore {
     this.#path = join(options.databaseDir, 'sessions.db')
   }
 
+  /** Fails where the database cannot be opened. The other operations open it as well. */
+  open(): void {
+    this.#use(() => {})
+  }
+
   getSession(sessionId: string): SessionRow | undefined {
     const row = this.#use((db) => db.prepare('SELECT * FROM sessions WHERE session_id = ?').get(sessionId))
     return row ? readSessionRow(row) : undefined
   }
 
-  /** Newest first. */
   listSessions({ limit, status }: { limit: number; status?: SessionStatus }): SessionRow[] {
     const condition = status ? 'WHERE status = ?' : ''
     const sql = `SELECT * FROM sessions ${condition} ORDER BY started_at DESC LIMIT ?`
     return this.#use((db) => db.prepare(sql).all(...(status ? [status] : []), limit)).map(readSessionRow)
   }
 
-  /** Writes the whole row. Where there was one, its lock grows. */
   upsertSession(row: SessionRow): void {
     this.#use((db) => upsert(db, row))
   }
 
-  /** Answers the new lock, or nothing when the session is gone or has changed since `expectedStatusLock` was read. */
   updateSession(sessionId: string, expectedStatusLock: number, changes: SessionChanges): number | undefined {
     const statusLock = expectedStatusLock + 1
     const values = toSqlValues({ ...changes, statusLock, updatedAt: new Date().toISOString() })
@@ -61,7 +77,6 @@ export class SqliteSessionStore {
     return updated > 0 ? statusLock : undefined
   }
 
-  /** With those of its delegated agents. */
   deleteSession(sessionId: string): void {
     const sql = 'DELETE FROM sessions WHERE session_id = ? OR substr(session_id, 1, ?) = ?'
     const prefix = makeSubSessionId(sessionId, '')
