@@ -1,7 +1,9 @@
-import { readdirSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import { createRepository } from '../../../test/support/repository.ts'
+import { MODEL } from '../../../test/support/sessionServices.ts'
 
 const ARTIFACT = /art_[\w-]+/g
 
@@ -81,4 +83,22 @@ test('a session that continues another one works as its new-session screen says,
   await expect(early).rejects.toThrow('Cannot transition a running session')
   await expect(invoke('session:handOff', { sessionId: parentId })).rejects.toThrow('at work')
   expect(await invoke('session:list')).toHaveLength(sessions.length)
+})
+
+test('two conversations share a copy: no work leaves it while either agent writes, and it outlives the first', async () => {
+  const { ask, invoke, project, server } = await openAgentWorld()
+  createRepository(project, { 'a.txt': 'one\n' })
+  server.play({ Hello: ['Hi.'], Write: [['I write.', { wait: Infinity }]] })
+  const input = { projectPath: project, environmentId: 'local', createWorktree: true, worktreeBranch: 'loom/a' }
+  const { id: parentId, worktreePath = '' } = await invoke('session:create', { ...input, ...MODEL })
+  await ask(parentId, 'Hello')
+  const fork = await invoke('session:fork', { sessionId: parentId })
+  expect(fork).toMatchObject({ worktreePath, branch: 'loom/a' })
+  writeFileSync(join(worktreePath, 'a.txt'), 'two\n')
+
+  await invoke('session:send', { sessionId: fork.id, text: 'Write' })
+  await expect.poll(async () => (await invoke('session:get', { sessionId: fork.id }))?.state).toBe('running')
+  await expect(invoke('worktree:bringBack', { sessionId: parentId })).rejects.toThrow('working')
+  await invoke('session:delete', { sessionId: parentId, removeWorktree: true })
+  expect(readFileSync(join(worktreePath, 'a.txt'), 'utf8')).toBe('two\n')
 })

@@ -33,6 +33,12 @@ export class SessionActivity {
     return modules.some((module) => module.isBusy?.(sessionId))
   }
 
+  /** The same for all sessions that share its copy of a project: their agents work on the same files. */
+  isCopyBusy(sessionId: string): boolean {
+    const { worktreePath } = this.#needs.store.requireRecord(sessionId)
+    return this.isBusy(sessionId) || (worktreePath !== undefined && this.findWorker(worktreePath) !== undefined)
+  }
+
   /**
    * The session whose agent may be writing in a folder: it works there, in a folder around it or in one inside of it. It may
    * belong to another process.

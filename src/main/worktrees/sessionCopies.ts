@@ -146,7 +146,7 @@ export class SessionCopies {
   async bringBack(sessionId: string, message?: string): Promise<IntegrationResult> {
     const { access, activity } = this.#needs.sessions
     return access.change(sessionId, async () => {
-      if (activity.isBusy(sessionId)) {
+      if (activity.isCopyBusy(sessionId)) {
         throw localizedError('The agent is working. Bring its work back after the turn.', 'worktree.working')
       }
       const { worktreePath, baseBranch, title } = this.#requireReturn(sessionId)
