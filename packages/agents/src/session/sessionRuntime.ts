@@ -87,7 +87,7 @@ const MERGED_FIELDS = [
  * gives each run an agent runtime of its own.
  */
 export class SessionRuntime {
-  readonly agentId = `agent_${crypto.randomUUID()}`
+  readonly #agentId = `agent_${crypto.randomUUID()}`
   readonly #conversation = new ConversationStore()
   readonly #adapter = new RuntimeEventAdapter()
   readonly #listeners = new Set<SessionStreamListener>()
@@ -176,7 +176,7 @@ export class SessionRuntime {
     if (this.#isClosed) return
     if (!this.#closing) {
       if (this.#run && !this.#run.controller.signal.aborted) {
-        throw new Error(`SessionRuntime.shutdown called while a run is in progress (agentId=${this.agentId})`)
+        throw new Error(`SessionRuntime.shutdown called while a run is in progress (agentId=${this.#agentId})`)
       }
       this.#shutdownCalled = true
       this.#stopFollowingParent()
@@ -191,6 +191,10 @@ export class SessionRuntime {
   subscribeEvents(listener: SessionStreamListener): () => void {
     this.#listeners.add(listener)
     return () => this.#listeners.delete(listener)
+  }
+
+  getAgentId(): string {
+    return this.#agentId
   }
 
   getConversationId(): string {
@@ -221,7 +225,7 @@ export class SessionRuntime {
     const messages = toAgentMessages(stored)
     keepStoredForms(stored, messages)
     const prepared = await prepareTurn?.({
-      agentId: this.agentId,
+      agentId: this.#agentId,
       conversationId: this.getConversationId(),
       parentAgentId: config.parentAgentId ?? null,
       iteration: 0,
@@ -398,7 +402,7 @@ export class SessionRuntime {
       createAgentRuntimeConfig({
         ...options,
         agentConfig: config,
-        agentId: this.agentId,
+        agentId: this.#agentId,
         conversationId: this.#conversation.getConversationId(),
         model: this.#models.open(config),
         initialMessages: toAgentMessages(messages),
@@ -494,11 +498,11 @@ export class SessionRuntime {
   }
 
   #closedError(): Error {
-    return new Error(`SessionRuntime.run called after shutdown (agentId=${this.agentId})`)
+    return new Error(`SessionRuntime.run called after shutdown (agentId=${this.#agentId})`)
   }
 
   #busyError(): Error {
-    return new Error(`SessionRuntime state is "running"; call canStartRun() first (agentId=${this.agentId})`)
+    return new Error(`SessionRuntime state is "running"; call canStartRun() first (agentId=${this.#agentId})`)
   }
 
   #announceRetry({ providerId, attempt, maxAttempts, delayMs, error }: RetryNotice): void {

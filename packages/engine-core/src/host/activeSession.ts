@@ -141,6 +141,7 @@ export class ActiveSession {
       service,
       reports,
       usage,
+      identifyAgent: () => this.#identity,
     })
     const searchHistory = createHistorySearch((id) =>
       id === sessionId ? this.readMessages() : service.readSessionMessages(id),
@@ -654,9 +655,11 @@ export class ActiveSession {
   }
 
   get #telemetryIdentity() {
-    const { agentId } = this.#agent
-    const conversationId = this.#agent.getConversationId()
-    return buildTelemetryAgentIdentity({ agentId, conversationId, parentAgentId: this.parent?.agentId })
+    return buildTelemetryAgentIdentity({ ...this.#identity, parentAgentId: this.parent?.agentId })
+  }
+
+  get #identity() {
+    return { agentId: this.#agent.getAgentId(), conversationId: this.#agent.getConversationId() }
   }
 
   #addUsage(usage: RunUsage): void {
@@ -671,8 +674,9 @@ export class ActiveSession {
   }
 
   #dispatchAgentEvent(event: SessionStreamEvent): void {
-    const { sessionId, reports } = this.#options
-    reports.emit({ type: 'agent_event', payload: { sessionId, event } })
+    const { sessionId, parent, reports } = this.#options
+    const origin = parent && { ...this.#identity, parentAgentId: parent.agentId }
+    reports.emit({ type: 'agent_event', payload: { sessionId, event: { ...event, ...origin } } })
   }
 }
 

@@ -1,4 +1,4 @@
-import type { SessionStatus } from '@loomdesk/engine-shared'
+import { findRootSession, type SessionStatus } from '@loomdesk/engine-shared'
 import type {
   SessionArtifacts,
   SessionManifest,
@@ -17,6 +17,8 @@ interface SessionStateOptions {
   source: string
   metadata?: SessionMetadata
   parent?: ParentAgent
+  /** Called for a sub-agent. */
+  identifyAgent: () => Pick<EngineSessionRecord, 'agentId' | 'conversationId'>
   /** What an earlier process has left of the session. */
   stored?: EngineSessionRecord
   service: SessionService
@@ -58,13 +60,12 @@ export class ActiveSessionState {
   /** Makes the session's row and files. Its title comes from the prompt. */
   async ensureSessionPersisted(config: SessionConfig, prompt: string): Promise<void> {
     if (this.#artifacts) return
-    const { sessionId, source, interactive, parent, service } = this.#options
+    const { sessionId, service } = this.#options
     this.#prompt ??= prompt
     this.#artifacts = await service.createRootSessionWithArtifacts({
       sessionId,
-      source,
+      ...this.#origin,
       pid: process.pid,
-      interactive,
       provider: config.providerId,
       model: config.modelId,
       cwd: config.cwd,
@@ -72,8 +73,6 @@ export class ActiveSessionState {
       enableTools: config.enableTools !== false,
       enableSpawn: false,
       enableSquads: false,
-      parentSessionId: parent?.sessionId,
-      parentAgentId: parent?.agentId,
       prompt: this.#prompt,
       metadata: this.#metadata,
       startedAt: this.#startedAt,
@@ -135,17 +134,16 @@ export class ActiveSessionState {
   }
 
   toRecord(config: SessionConfig): EngineSessionRecord {
-    const { sessionId, source, interactive, parent } = this.#options
+    const { sessionId } = this.#options
     const workspaceRoot = resolveWorkspacePath(config)
     return {
       sessionId,
-      source,
+      ...this.#origin,
       pid: process.pid,
       startedAt: this.#startedAt,
       endedAt: this.#endedAt,
       exitCode: this.#exitCode,
       status: this.#status,
-      interactive,
       provider: config.providerId,
       model: config.modelId,
       cwd: config.cwd,
@@ -154,13 +152,35 @@ export class ActiveSessionState {
       enableTools: config.enableTools !== false,
       enableSpawn: false,
       enableSquads: false,
-      parentSessionId: parent?.sessionId,
-      parentAgentId: parent?.agentId,
-      isSubagent: parent !== undefined,
       prompt: this.#prompt,
       metadata: this.#artifacts?.manifest.metadata ?? this.#metadata,
       messagesPath: this.#artifacts?.messagesPath,
       updatedAt: this.#updatedAt,
+    }
+  }
+
+  /** From whom the session comes. Programs say it in the metadata of their own sessions, and a stored one stays whose it was. */
+  get #origin() {
+    const { source, interactive, parent, stored, identifyAgent } = this.#options
+    if (parent) {
+      // Whoever lists the agents of a chat finds them at any depth.
+      const parentSessionId = findRootSession(parent.sessionId)
+      const ids = { parentSessionId, parentAgentId: parent.agentId, ...identifyAgent() }
+      return { source, interactive: false, ...ids, isSubagent: true }
+    }
+    const { isSubagent = stored?.isSubagent, ...metadata } = this.#metadata ?? {}
+    const read = (key: 'agentId' | 'conversationId' | 'parentAgentId' | 'parentSessionId') => {
+      const value = metadata[key]
+      return typeof value === 'string' ? value : stored?.[key]
+    }
+    return {
+      source: stored?.source ?? source,
+      interactive,
+      parentSessionId: read('parentSessionId'),
+      parentAgentId: read('parentAgentId'),
+      agentId: read('agentId'),
+      conversationId: read('conversationId'),
+      isSubagent: isSubagent === true,
     }
   }
 

@@ -9,6 +9,7 @@ export function inheritConfig(parent: SessionConfig, { config, sessionId }: SubA
     loadedTools: _loadedTools,
     onToolsLoaded: _onToolsLoaded,
     readNotes: _readNotes,
+    role: _role,
     takesNextPrompt: _takesNextPrompt,
     ...shared
   } = parent

@@ -242,6 +242,31 @@ test.skipIf(process.platform === 'win32')('the agents of a stopped agent stop as
   await expect(core.send({ sessionId: 'late', prompt: 'Work.' })).rejects.toThrow('Session not found: late')
 })
 
+test('records and events of an agent say for whom it works, at any depth', async () => {
+  server.play(['One.', 'Two.'])
+  const sessionMetadata = { parentSessionId: 'earlier', agentId: 'lead' }
+  await core.start({ config, interactive: true, prompt: 'first', sessionMetadata })
+  await expect(core.get(sessionId)).resolves.toMatchObject({ ...sessionMetadata, isSubagent: false })
+
+  const child = `${sessionId}__child`
+  const grandchild = `${sessionId}__grandchild`
+  await core.startSubAgent({ sessionId: child, parent: { sessionId, agentId: 'first' } })
+  await core.startSubAgent({ sessionId: grandchild, parent: { sessionId: child, agentId: 'second' } })
+  await core.send({ sessionId: grandchild, prompt: 'Work.' })
+  const record = { parentSessionId: sessionId, parentAgentId: 'second', isSubagent: true, interactive: false }
+  await expect(core.get(grandchild)).resolves.toMatchObject(record)
+  await expect(service.getSession(grandchild)).resolves.toMatchObject({ ...record, agentId: expect.any(String) })
+
+  const { agentId, conversationId } = (await core.get(grandchild)) ?? {}
+  const origins = events.flatMap(({ type, payload }) =>
+    type === 'agent_event' ? [[payload.sessionId, payload.event.agentId, payload.event.parentAgentId]] : [],
+  )
+  expect(conversationId).toEqual(expect.any(String))
+  expect(new Set(origins.map((origin) => origin.join(' ')))).toEqual(
+    new Set([`${sessionId}  `, `${grandchild} ${agentId} second`]),
+  )
+})
+
 test('an agent that nobody stops still ends with the one that has started it', async () => {
   let working: Promise<unknown> | undefined
   const delegate = makeFamily('delegate', async () => {

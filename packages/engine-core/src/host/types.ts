@@ -118,7 +118,6 @@ type HostSetting =
   | 'parentAgentId'
   | 'prepareTurn'
   | 'requestToolApproval'
-  | 'role'
   | 'tools'
   | 'userFileContentLoader'
 

@@ -95,7 +95,7 @@ export class CoreSessionService implements SessionService {
       statusLock: 0,
       endedAt: null,
       exitCode: null,
-      isSubagent: input.parentSessionId !== undefined,
+      isSubagent: input.isSubagent ?? input.parentSessionId !== undefined,
       messagesPath,
       updatedAt: new Date().toISOString(),
       processIdentity: getOwnProcessIdentity(),

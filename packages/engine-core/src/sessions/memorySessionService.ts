@@ -30,7 +30,7 @@ export class MemorySessionService implements SessionService {
         status: 'running',
         endedAt: null,
         exitCode: null,
-        isSubagent: input.parentSessionId !== undefined,
+        isSubagent: input.isSubagent ?? input.parentSessionId !== undefined,
         messagesPath,
         updatedAt: input.startedAt,
       },

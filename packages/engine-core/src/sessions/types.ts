@@ -96,9 +96,12 @@ export interface RootSessionInput {
   enableTools: boolean
   enableSpawn: boolean
   enableSquads: boolean
-  /** These two are there for a sub-agent. */
   parentSessionId?: string
   parentAgentId?: string
+  agentId?: string
+  conversationId?: string
+  /** Where it is absent, a session with a parent is one. */
+  isSubagent?: boolean
   prompt?: string
   metadata?: SessionMetadata
   startedAt: string
