@@ -85,10 +85,10 @@ export {
   createSkillsTool,
   findCommands,
   findFiles,
+  isSameSkill,
   resolveHooksConfigSearchPaths,
   RuleCatalogue,
   toggleSkill,
-  isSameSkill,
   writeCommandText,
   writeRulesPrompt,
   writeSkillsPrompt,
@@ -178,5 +178,15 @@ export {
 } from './tools/index.ts'
 export type { BackgroundJobInput, ToolExecutors } from './tools/index.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, LspExecutor, Question } from './tools/index.ts'
+export {
+  completeSideQuestionFork,
+  createSideQuestionFork,
+  createSideQuestionMailboxPublisher,
+  createSideQuestionStore,
+  describeSideQuestion,
+  readSideQuestion,
+  readSideQuestionFork,
+} from './side-questions/index.ts'
+export type { SideQuestionStore, StoredSideQuestionFork } from './side-questions/index.ts'
 export { createWebFetchExecutor, isLocalServer, isLocalUrl, webLookup } from './web/index.ts'
 export { DECLARING_LANGUAGES, findSymbols, getFileIndex, watchIndexedFolders } from './workspace-index/index.ts'

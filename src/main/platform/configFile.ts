@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import { isRecord, type JsonObject } from '@loomdesk/engine-shared'
+import { deepFreeze, isRecord, type JsonObject } from '@loomdesk/engine-shared'
 import { type FileDamage, StoredFile } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import { CONFIG_VERSION_KEY, CURRENT_CONFIG_VERSION, migrateConfig } from './configMigrations.ts'
@@ -97,10 +97,4 @@ function refuseForeignVersion(file: string, config: JsonObject): void {
       'tienes una copia empaquetada vieja en /Applications conviviendo con una de desarrollo mas nueva, esa es la ' +
       'causa mas probable.',
   )
-}
-
-export function deepFreeze<T>(value: T): T {
-  if (typeof value !== 'object' || value === null) return value
-  for (const member of Object.values(value)) deepFreeze(member)
-  return Object.freeze(value)
 }

@@ -1,9 +1,9 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import type { JsonObject } from '@loomdesk/engine-shared'
+import { deepFreeze, type JsonObject } from '@loomdesk/engine-shared'
 import { localizedError, type Setting } from '@loomdesk/ipc'
-import { type ConfigDamage, ConfigFile, deepFreeze } from './configFile.ts'
+import { type ConfigDamage, ConfigFile } from './configFile.ts'
 import { assertNotManaged, getImposedValue, type ImposedValue, listImposedValues } from './managedPolicy.ts'
 
 type ChangeListener = (keys: readonly string[]) => void

@@ -1,9 +1,10 @@
+import { describeSideQuestion, readSideQuestion } from '@loomdesk/engine-core'
 import { sideQuestionChannels } from '@loomdesk/ipc/areas/sideQuestion'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { refuseBeyondSpendLimit, type SessionManager, type SessionModule } from '../sessions/index.ts'
 import { SessionMailbox } from './sessionMailbox.ts'
-import { describeFork, findConversation, readFork } from './sideQuestionFork.ts'
+import { findConversation } from './sideQuestionFork.ts'
 import { SideQuestions } from './sideQuestions.ts'
 
 interface Needs extends ServiceBase {
@@ -29,8 +30,8 @@ export function openSideQuestions(needs: Needs) {
       }))
     },
     extendConfig(sessionId, config) {
-      const fork = readFork(sessions.store.requireRecord(sessionId).metadata)
-      return fork ? { ...config, systemPrompt: `${config.systemPrompt}\n\n${describeFork(fork)}` } : config
+      const fork = readSideQuestion(sessions.store.requireRecord(sessionId).metadata)
+      return fork ? { ...config, systemPrompt: `${config.systemPrompt}\n\n${describeSideQuestion(fork)}` } : config
     },
     listNotices: (sessionId) =>
       mailbox.list(sessionId).map(({ id, createdAt, text }) => ({ eventId: id, at: createdAt, message: text })),

@@ -1,16 +1,16 @@
+import {
+  completeSideQuestionFork,
+  createSideQuestionFork,
+  createSideQuestionMailboxPublisher,
+  readSideQuestion,
+} from '@loomdesk/engine-core'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { SideQuestion, SideQuestionResult } from '@loomdesk/ipc/areas/sideQuestion'
 import type { ServiceBase } from '../service/index.ts'
 import { refuseBeyondSpendLimit, type SessionManager } from '../sessions/index.ts'
 import type { SessionMailbox } from './sessionMailbox.ts'
-import {
-  copyContext,
-  findConversation,
-  readFork,
-  SIDE_QUESTION_METADATA_KEY,
-  type SideQuestionFork,
-  textOf,
-} from './sideQuestionFork.ts'
+import { copyContext, findConversation, textOf } from './sideQuestionFork.ts'
+import { createSideQuestionStore } from './sideQuestionStore.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'now'> {
   sessions: SessionManager
@@ -34,43 +34,26 @@ export class SideQuestions {
     const parent = sessions.store.rawRecord(parentSessionId)
     if (!parent) throw new Error(`Unknown parent session: ${parentSessionId}`)
     refuseBeyondSpendLimit(findConversation(sessions.store, parentSessionId) ?? parent)
-    const items = copyContext(await sessions.transcripts.readMessages(parentSessionId), contextMessages)
-    const { projectPath, environmentId, providerId, modelId, workspaceRoot, workspaceRoots, workspaceIsolation } =
-      parent
-    const draft = sessions.creation.draft({
-      projectPath,
-      environmentId,
-      providerId,
-      modelId,
-      kind: 'session',
-      // Its agent looks, and changes nothing.
-      mode: 'plan',
-      startedBy: parent.origin,
-    })
-    const fork: SideQuestionFork = {
-      version: 1,
-      forkId: `side-fork-${crypto.randomUUID()}`,
-      childSessionId: draft.id,
+    const messages = await sessions.transcripts.readMessages(parentSessionId)
+    const items = copyContext(messages, contextMessages)
+    const { forkId, childSessionId } = await createSideQuestionFork(createSideQuestionStore(sessions), {
       parentSessionId,
-      anchorMessageId: items.at(-1)?.messageId ?? '',
       question,
-      context: { version: 1, capturedAt: new Date(now()).toISOString(), items },
-    }
-    sessions.creation.add({
-      ...draft,
-      workspaceRoot,
-      workspaceRoots,
-      workspaceIsolation,
-      marks: { sideQuestion: true },
-      metadata: { [SIDE_QUESTION_METADATA_KEY]: fork },
+      // An empty conversation has no message on which the question could hang.
+      anchorMessageId: items.at(-1)?.messageId ?? messages.at(-1)?.id ?? parentSessionId,
+      context: { items },
+      now: new Date(now()).toISOString(),
+      workspace: { mode: 'read-only', projectPath: parent.projectPath },
+      childSessionId: crypto.randomUUID(),
+      remote: { deviceId: 'local-desktop' },
     })
-    await sessions.delivery.send({ sessionId: draft.id, text: question })
-    return { childSessionId: draft.id, forkId: fork.forkId }
+    await sessions.delivery.send({ sessionId: childSessionId, text: question })
+    return { childSessionId, forkId }
   }
 
   async read(childSessionId: string): Promise<SideQuestion | null> {
     const { sessions } = this.#needs
-    const fork = readFork(sessions.store.requireRecord(childSessionId).metadata)
+    const fork = readSideQuestion(sessions.store.requireRecord(childSessionId).metadata)
     if (!fork) return null
     const messages = await sessions.transcripts.readMessages(childSessionId)
     const replies = messages.filter(({ role }) => role === 'assistant').map(textOf)
@@ -78,31 +61,22 @@ export class SideQuestions {
     return { question, parentSessionId, reply: replies.findLast((text) => text !== '') ?? '' }
   }
 
-  async complete({ childSessionId, status, answer }: ChannelRequest<'sideQuestion:complete'>): Promise<void> {
+  async complete(input: ChannelRequest<'sideQuestion:complete'>): Promise<void> {
     const { sessions, mailbox, broadcast, now } = this.#needs
-    const fork = readFork(sessions.store.rawRecord(childSessionId)?.metadata)
-    if (!fork) throw new Error(`Unknown side-question fork: ${childSessionId}`)
-    const { parentSessionId, anchorMessageId, question } = fork
-    sessions.store.requireRecord(parentSessionId)
-    const card: SideQuestionResult = {
-      kind: 'side-question-result',
-      resultId: `side-result-${crypto.randomUUID()}`,
-      childSessionId,
-      parentSessionId,
-      anchorMessageId,
-      status,
-      answer,
-      completedAt: new Date(now()).toISOString(),
-      question,
-    }
-    const { id, text, createdAt } = await mailbox.send({
-      sourceSessionId: childSessionId,
-      targetSessionId: parentSessionId,
-      correlationId: `side-question:${card.resultId}`,
-      text: JSON.stringify(card),
+    const question = readSideQuestion(sessions.store.rawRecord(input.childSessionId)?.metadata)?.question ?? ''
+    const publisher = createSideQuestionMailboxPublisher({
+      async send(message) {
+        const { id, text, createdAt } = await mailbox.send(message)
+        const line = { source: 'side-question', eventId: id, at: createdAt, message: text } as const
+        broadcast({ kind: 'log', sessionId: message.targetSessionId, payload: line })
+      },
     })
-    const line = { source: 'side-question', eventId: id, at: createdAt, message: text } as const
-    broadcast({ kind: 'log', sessionId: parentSessionId, payload: line })
-    sessions.changes.update(childSessionId, ({ state }) => (state === 'idle' ? { state: status } : undefined))
+    const publish = async (result: Omit<SideQuestionResult, 'question'>) => {
+      sessions.store.requireRecord(result.parentSessionId)
+      const card: SideQuestionResult = { ...result, question }
+      await publisher.publish(card)
+    }
+    const completedAt = new Date(now()).toISOString()
+    await completeSideQuestionFork(createSideQuestionStore(sessions), { publish }, { ...input, completedAt })
   }
 }

@@ -27,6 +27,7 @@ import { HostReports } from './hostReports.ts'
 import { PendingPrompts } from './pendingPrompts.ts'
 import { openContinuity } from './openContinuity.ts'
 import { SessionUsage } from './sessionUsage.ts'
+import { limitSideQuestion } from './sideQuestionLimits.ts'
 import { inheritConfig } from './subAgent.ts'
 import type {
   CompactionResult,
@@ -255,7 +256,7 @@ export class LocalRuntimeHost {
     if (parentSession && !parentSession.heritage) throw new SessionNotFoundError(parent.sessionId)
     const session = new ActiveSession({
       sessionId,
-      input: { ...input, config, initialMessages },
+      input: { ...input, config: limitSideQuestion(config, stored), initialMessages },
       parent,
       stored,
       storedMessages,

@@ -50,6 +50,9 @@ export interface CoreSessionServiceOptions {
 
 const MAX_RECONCILED = 2000
 
+/** Of a session that waits for its first turn. */
+const NO_PROCESS = 0
+
 /** How long closing waits for another process that holds the database. */
 const CLOSING_PATIENCE_MS = 3000
 
@@ -106,6 +109,12 @@ export class CoreSessionService implements SessionService {
     // It may be a copy of a whole transcript.
     removeHalfWrittenFiles(dirname(manifestPath))
     return { manifest, manifestPath, messagesPath }
+  }
+
+  /** Keeps a session that no process has run yet. */
+  async createSession({ workspaceRoots: _, ...record }: EngineSessionRecord): Promise<void> {
+    if (await this.getSession(record.sessionId)) throw new Error(`Session already exists: ${record.sessionId}`)
+    this.#writes.run(() => this.#store.upsertSession({ ...record, statusLock: 0 }))
   }
 
   async getSession(sessionId: string): Promise<EngineSessionRecord | undefined> {
@@ -235,7 +244,8 @@ export class CoreSessionService implements SessionService {
 
   async reconcileDeadSessions(limit = MAX_RECONCILED): Promise<void> {
     const isOwnerAlive = createOwnerCheck()
-    const isAbandoned = (row: SessionRow) => isNonTerminalSessionStatus(row.status) && !isOwnerAlive(row)
+    const isAbandoned = (row: SessionRow) =>
+      row.pid !== NO_PROCESS && isNonTerminalSessionStatus(row.status) && !isOwnerAlive(row)
     for (const status of NON_TERMINAL_STATUSES) {
       for (const { sessionId } of this.#store.listSessions({ limit, status }).filter(isAbandoned)) {
         // Whoever comes next does it.

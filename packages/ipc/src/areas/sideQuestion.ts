@@ -9,6 +9,8 @@ export interface SideQuestion {
   reply: string
 }
 
+export type SideQuestionEnd = 'completed' | 'failed'
+
 /** What comes back to the conversation, as its line holds it in JSON. */
 export interface SideQuestionResult {
   kind: 'side-question-result'
@@ -17,8 +19,10 @@ export interface SideQuestionResult {
   parentSessionId: string
   /** The message on which the question hangs. */
   anchorMessageId: string
-  status: 'completed'
-  answer: string
+  status: SideQuestionEnd
+  answer?: string
+  /** Why there is no answer. */
+  error?: string
   /** As ISO 8601. */
   completedAt: string
   question: string
@@ -38,13 +42,13 @@ export const sideQuestionChannels = {
   ).answers<{ childSessionId: string; forkId: string }>(),
   /** Answers null for a session that is no side question. */
   'sideQuestion:read': channel({ permission: 'project:launch' }, ChildInput).answers<SideQuestion | null>(),
-  /** Hands an answer to the conversation beside which the question was asked. */
+  /** Hands an answer to the conversation beside which the question was asked, or says why there is none. */
   'sideQuestion:complete': channel(
     { permission: 'project:launch' },
-    ChildInput.extend({
-      status: z.literal('completed'),
-      answer: z.string().trim().min(1),
-    }),
+    z.discriminatedUnion('status', [
+      ChildInput.extend({ status: z.literal('completed'), answer: z.string().trim().min(1) }),
+      ChildInput.extend({ status: z.literal('failed'), error: z.string().trim().min(1) }),
+    ]),
   ).answers<void>(),
 } satisfies ChannelArea<'sideQuestion'>
 

@@ -1,5 +1,6 @@
 export { addMissingBrackets } from './addMissingBrackets.ts'
 export { normalizeJsonLikeStringsForSchema } from './coerceForSchema.ts'
+export { deepFreeze } from './deepFreeze.ts'
 export { isRecord } from './isRecord.ts'
 export type { JsonObject } from './jsonObject.ts'
 export { parseJson } from './parseJson.ts'

@@ -1,0 +1,30 @@
+import { isPathInside } from '@loomdesk/engine-shared'
+import type { EngineSessionRecord } from '../sessions/index.ts'
+import { describeSideQuestion, readSideQuestion } from '../side-questions/index.ts'
+import { scopeAgentTools } from '../tools/index.ts'
+import type { SessionConfig } from './types.ts'
+
+/**
+ * The agent of a side question knows what it is about. What it may do holds whatever its start asks for, which can only take
+ * more away.
+ */
+export function limitSideQuestion(config: SessionConfig, stored: EngineSessionRecord | undefined): SessionConfig {
+  const fork = readSideQuestion(stored?.metadata)
+  if (!fork?.permissions || !fork.workspace) return config
+  const { permissions, workspace } = fork
+  const { mode, workspaceRoot: root } = workspace
+  const { cwd, workspaceRoot = root, removedTools = [], limitTools } = config
+  const placed = {
+    ...config,
+    systemPrompt: [config.systemPrompt, describeSideQuestion(fork)].filter(Boolean).join('\n\n'),
+    cwd: isPathInside(root, cwd) ? cwd : root,
+    workspaceRoot: isPathInside(root, workspaceRoot) ? workspaceRoot : root,
+    removedTools: permissions.allowSpawn ? removedTools : [...removedTools, 'spawn_agent'],
+  }
+  if (!permissions.allowTools) return { ...placed, enableTools: false, toolPolicies: { '*': { enabled: false } } }
+  if (mode !== 'read-only') return placed
+  return {
+    ...placed,
+    limitTools: (tools) => scopeAgentTools(limitTools?.(tools) ?? tools, { readOnly: true }, root),
+  }
+}
