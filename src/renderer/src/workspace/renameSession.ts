@@ -1,4 +1,5 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { MAX_TITLE_LENGTH } from '@loomdesk/ipc/constants/title'
 import type { Workbench } from '../contributions/index.ts'
 import { i18n } from '../i18n/index.ts'
 import { plansOf } from '../components/projects/index.ts'
@@ -9,6 +10,7 @@ export async function renameSession(workbench: Workbench, session: SessionSummar
   const name = await workbench.ask({
     title: i18n.t('command.renameSession'),
     initialValue: session.title,
+    maxLength: MAX_TITLE_LENGTH,
     confirmLabel: i18n.t('common.save'),
   })
   if (name && name !== session.title) await changeSessionTitle(workbench, session, name)

@@ -1,5 +1,6 @@
 import type { ProjectPlan } from '@loomdesk/ipc/areas/project'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { MAX_TITLE_LENGTH } from '@loomdesk/ipc/constants/title'
 import { Ellipsis, HandHelping, Info, Lock, LockOpen, MessagesSquare, Pencil, Play, Trash2 } from 'lucide-react'
 import { useContext } from 'react'
 import { CircumstancesContext, useWorkbench } from '../../contributions/index.ts'
@@ -53,7 +54,11 @@ export function PlanMenuItems({ projectId, plan, session }: PlanMenuProps) {
   const { id, title } = plan
   const tell = (change: Promise<unknown>) => void tellFailure(change, t('projectPlans.changeFailed', { title }))
   const rename = async () => {
-    const newTitle = await ask({ title: t('projectPlans.rename'), initialValue: title })
+    const newTitle = await ask({
+      title: t('projectPlans.rename'),
+      initialValue: title,
+      maxLength: MAX_TITLE_LENGTH,
+    })
     if (newTitle === null) return
     await update(id, { title: newTitle })
     // People see the two as one, unless somebody has named them apart.

@@ -1,4 +1,3 @@
-import { MAX_TITLE_LENGTH } from '@loomdesk/ipc/constants/title'
 import { useId, useState, type ReactNode } from 'react'
 import { Button } from './Button.tsx'
 import { Input } from './Input.tsx'
@@ -69,6 +68,7 @@ export interface PromptModalProps extends DialogProps {
   label?: string
   placeholder?: string
   initialValue?: string
+  maxLength?: number
   confirmLabel: string
   cancelLabel: string
   /** Gets the trimmed text, which is never empty. */
@@ -84,6 +84,7 @@ function OpenPrompt({
   label,
   placeholder,
   initialValue = '',
+  maxLength,
   confirmLabel,
   cancelLabel,
   onConfirm,
@@ -121,7 +122,7 @@ function OpenPrompt({
         aria-label={label ? undefined : modal.title}
         data-autofocus
         placeholder={placeholder}
-        maxLength={MAX_TITLE_LENGTH}
+        maxLength={maxLength}
         value={draft}
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={(event) => {

@@ -5,7 +5,7 @@ import { PromptModal, type PromptModalProps } from './dialogs.tsx'
 
 export type PromptOptions = Pick<
   PromptModalProps,
-  'title' | 'description' | 'label' | 'placeholder' | 'initialValue'
+  'title' | 'description' | 'label' | 'placeholder' | 'initialValue' | 'maxLength'
 > & { confirmLabel?: string }
 
 /**
