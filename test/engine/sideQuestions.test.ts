@@ -43,9 +43,14 @@ async function openWorld() {
 }
 
 test.each([
-  { name: 'beside a session without tools', enableTools: false, mode: 'shared', left: [] },
-  { name: 'that only reads', enableTools: true, mode: 'read-only', left: ['read_files', 'tool_search'] },
-  { name: 'in the folder of its parent', enableTools: true, mode: 'shared', left: ['deploy', 'run_commands'] },
+  { name: 'beside a session without tools', enableTools: false, mode: 'shared', left: '' },
+  { name: 'that only reads', enableTools: true, mode: 'read-only', left: 'read_files tool_search' },
+  {
+    name: 'in the folder of its parent',
+    enableTools: true,
+    mode: 'shared',
+    left: 'read_files run_commands tool_search deploy',
+  },
 ])('a side question $name has no more tools than that, whatever its start asks for', async (given) => {
   const { core, cwd, server, store, configure } = await openWorld()
   server.play(['There are 12.', 'Something with a name.'])
@@ -59,11 +64,11 @@ test.each([
   expect(permissions).toMatchObject({ allowTools: given.enableTools, allowSpawn: false })
   await core.start({ config: { ...configure(childSessionId), cwd: '/' }, prompt: asked.question })
 
-  const { tools = [] } = server.requests.at(-1)?.body as { tools?: { function: { name: string } }[] }
+  const { tools = [] } = (server.requests.at(-1)?.body ?? {}) as { tools?: { function: { name: string } }[] }
   const names = tools.map((offered) => offered.function.name)
-  expect(names).toEqual(expect.arrayContaining(given.left))
-  if (given.mode === 'read-only') expect(names).not.toContain('run_commands')
-  if (!given.enableTools) expect(names).toEqual([])
+  const telling = ['deploy', 'read_files', 'run_commands', 'tool_search']
+  expect(names.filter((name) => telling.includes(name)).join(' ')).toBe(given.left)
+  expect(names.length > 0).toBe(given.enableTools)
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Count the files')
   expect(await store.get(childSessionId)).toMatchObject({
     source: 'side-question',

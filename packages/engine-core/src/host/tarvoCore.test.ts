@@ -494,11 +494,12 @@ test('a conversation that cannot be stored is said to be, and the turn goes on',
 
 test('a turn needs no logger of all levels, nor one that works', async () => {
   const lines: string[] = []
-  const fail = () => {
-    throw new Error('disk full')
-  }
   server.play(['One.', 'One.', 'One.'])
-  for (const logger of [{ error() {} }, { info: (line: string) => lines.push(line) }, { log: fail, debug: fail }]) {
+  for (const logger of [
+    { error() {} },
+    { info: (line: string) => lines.push(line) },
+    { log: failToWrite, debug: failToWrite },
+  ]) {
     await expect(core.start({ config: { ...config, logger }, prompt: 'first' })).resolves.toMatchObject({
       result: { text: 'One.' },
     })
@@ -537,6 +538,10 @@ test('a rewound conversation is the one that the agent knows', async () => {
 function makeFamily(name: string, execute: AgentTool['execute']): SessionToolFamily {
   const tool = createTool({ name, description: 'Mine.', inputSchema: {}, execute })
   return { identity: `${name}_tools`, category: 'automation', tools: [tool] }
+}
+
+function failToWrite(): never {
+  throw new Error('disk full')
 }
 
 /** Of the command that has written it. */
