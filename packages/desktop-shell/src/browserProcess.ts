@@ -4,7 +4,7 @@ import { createInterface } from 'node:readline'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { DevTools } from './devTools.ts'
-import { prepareProfile } from './profile.ts'
+import { MAX_SAVING_MS, prepareProfile, rememberOwner } from './profile.ts'
 
 export interface BrowserOptions {
   program: string
@@ -34,8 +34,6 @@ interface TargetInfo {
 // The browser opens further windows on its own shortcuts and menus, and when a link is clicked with a modifier key. They are
 // closed before anybody sees much of them, except for the developer tools and the pages of a tester.
 const toleratedPages = /^(devtools:|about:blank$)/
-
-const endsWithinMs = 3000
 
 /** The browser's exit code when another one has the profile. */
 const PROFILE_IN_USE = 21
@@ -85,6 +83,7 @@ export class BrowserProcess {
       detached: true,
       env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumpsDir },
     })
+    if (child.pid !== undefined) rememberOwner(options.profile, child.pid)
     const browser = new BrowserProcess(options, child)
     const page = browser.#attachTo(url, () => browser.#watchPages())
     // Whoever opens it learns of a failure.
@@ -133,7 +132,7 @@ export class BrowserProcess {
   /** Gives the browser time to save its files, then ends it by force. */
   async end(): Promise<void> {
     this.devTools.send('Browser.close').catch(() => {})
-    const force = setTimeout(() => this.#child.kill('SIGKILL'), endsWithinMs)
+    const force = setTimeout(() => this.#child.kill('SIGKILL'), MAX_SAVING_MS)
     await this.ended
     clearTimeout(force)
   }

@@ -87,23 +87,47 @@ function preferencesOf(folder: string): string {
 }
 
 /** A busy machine takes long to save what pages have stored. By force, all that was typed in the last minute would be lost. */
-const MAX_SAVING_MS = 10_000
+export const MAX_SAVING_MS = 10_000
 
 /**
  * A browser that outlived its application, or the lock of one that lost its power, would keep the next one from starting.
  * Windows has no such lock: there the folder is free as soon as the process has ended.
  */
 async function endLeftOver(folder: string): Promise<void> {
-  // The lock is a link to the machine's name and the process's id.
-  const owner = readLink(join(folder, 'SingletonLock'))
-  if (owner === undefined) return
-  const processId = Number(owner.split('-').at(-1))
+  const processId = readOwner(folder)
   const isLeftOver = () => runsWith(processId, `--user-data-dir=${folder}`)
   // It notices by itself that its application is gone, and saves its files.
   for (let waited = 0; waited < MAX_SAVING_MS && isLeftOver(); waited += 50) await sleep(50)
   if (isLeftOver()) process.kill(processId, 'SIGKILL')
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])
     rmSync(join(folder, name), { force: true })
+}
+
+/**
+ * The browser removes its lock before it has saved what pages have stored, and another one that starts meanwhile begins with
+ * an empty storage. So its process is known without the lock as well.
+ */
+export function rememberOwner(folder: string, processId: number): void {
+  try {
+    writeFileSync(ownerFile(folder), String(processId))
+  } catch {
+    // On a full disk the lock has to do.
+  }
+}
+
+/** The id of the last process that had the folder. */
+function readOwner(folder: string): number {
+  try {
+    // The lock is a link to the machine's name and the process's id.
+    const lock = readLink(join(folder, 'SingletonLock'))
+    return Number(lock === undefined ? readFileSync(ownerFile(folder), 'utf8') : lock.split('-').at(-1))
+  } catch {
+    return 0
+  }
+}
+
+function ownerFile(folder: string): string {
+  return join(folder, 'browser.pid')
 }
 
 function readLink(path: string): string | undefined {
@@ -117,6 +141,8 @@ function readLink(path: string): string | undefined {
 function runsWith(processId: number, argument: string): boolean {
   if (!(processId > 0)) return false
   try {
+    // Reading its command line takes long where that needs a program. This fails when there is no such process.
+    process.kill(processId, 0)
     const command =
       process.platform === 'linux'
         ? readFileSync(`/proc/${processId}/cmdline`, 'utf8')
