@@ -1,11 +1,12 @@
 import tailwind from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
+import { pdfFiles } from './tools/pdfFiles.ts'
 
 /** The interface. The gallery is a page of the development server only. */
 export default defineConfig({
   root: 'src/renderer',
-  plugins: [react(), tailwind()],
+  plugins: [react(), tailwind(), pdfFiles()],
   build: {
     outDir: '../../dist/page',
     emptyOutDir: true,

@@ -8,7 +8,14 @@ const stampFile = join(projectRoot, 'dist', 'sources.sha256')
 
 /** Builds the application unless `dist` already holds the build of these very sources. */
 export function buildWhenStale(): void {
-  const sources = fingerprint(['src', 'packages', 'vite.config.ts', 'package-lock.json', 'tools/bundles.ts'])
+  const sources = fingerprint([
+    'src',
+    'packages',
+    'vite.config.ts',
+    'package-lock.json',
+    'tools/bundles.ts',
+    'tools/pdfFiles.ts',
+  ])
   if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === sources) return
   console.log('Building…')
   // In a process of its own: a start without a build has nothing to load for it, and people get the same build from a test.

@@ -4,7 +4,7 @@ import { ARTIFACT_HTML_CSP } from '../../../../shared/documents/artifactHtml.ts'
 /** Shows an HTML document in which no script runs and nothing is loaded from outside. Its links open outside of the window. */
 export function HtmlArtifactFrame({ html, title }: { html: string; title: string }) {
   const isolated = useMemo(() => isolateArtifactHtml(html), [html])
-  return <iframe title={title} sandbox="allow-popups" srcDoc={isolated} className="size-full border-0 bg-white" />
+  return <iframe title={title} sandbox="allow-popups" srcDoc={isolated} className="size-full border-0 bg-[white]" />
 }
 
 export function isolateArtifactHtml(html: string): string {

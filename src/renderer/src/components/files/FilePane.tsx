@@ -30,7 +30,7 @@ export function FilePane({ document, path, onClose, onSaveAs, children }: FilePa
     case 'text':
       return (
         <div className="flex h-full flex-col">
-          {children ?? <TextEditor editor={state.editor} />}
+          {children || <TextEditor editor={state.editor} />}
           {state.problem && (
             <SaveProblemBar
               {...{ document, onClose, onSaveAs }}

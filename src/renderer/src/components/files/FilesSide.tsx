@@ -4,9 +4,10 @@ import { useStore } from '../../store/index.ts'
 import { useHasRoomForPanel } from '../../contributions/useIsPhone.ts'
 import { EmptyState } from '../ui/index.ts'
 import { EditorPane } from './EditorPane.tsx'
+import { documentOf } from './fileDocuments.ts'
 import { FileTabs } from './FileTabs.tsx'
 import { FileTreePanel } from './FileTreePanel.tsx'
-import { isTreeBeside, shownFile } from './openFiles.ts'
+import { isTreeBeside, savingOfShown, shownFile } from './openFiles.ts'
 import { useWorkspaceFiles } from './useWorkspaceFiles.ts'
 
 /** The open files of a session, one at a time, and where there is none the way to all of them. */
@@ -18,7 +19,11 @@ export function FilesSide({ sessionId }: { sessionId: string }) {
   useEffect(() => {
     if (active === undefined) return undefined
     shownFile.set({ sessionId, path: active })
-    return () => shownFile.set(undefined)
+    savingOfShown.set(() => documentOf(sessionId, active).save())
+    return () => {
+      shownFile.set(undefined)
+      savingOfShown.set(undefined)
+    }
   }, [sessionId, active])
 
   return (

@@ -1,7 +1,7 @@
 import { isolateHistory, undo } from '@codemirror/commands'
 import { indentUnit } from '@codemirror/language'
 import { diff } from '@codemirror/merge'
-import { Compartment, EditorState, type Text, Transaction } from '@codemirror/state'
+import { Compartment, EditorState, Text, Transaction } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { isTouch } from '../ui/index.ts'
 import { findLanguage } from './codeLanguage.ts'
@@ -106,6 +106,13 @@ export class CodeEditor {
       changes: changes.map(({ fromA, toA, fromB, toB }) => ({ from: fromA, to: toA, insert: text.slice(fromB, toB) })),
       annotations: canBeUndone ? isolateHistory.of('full') : Transaction.addToHistory.of(false),
     })
+  }
+
+  /** One step that can be undone. */
+  rewrite(change: (text: string) => string): void {
+    const text = this.text.toString()
+    const changed = change(text)
+    if (changed !== text) this.replace(Text.of(changed.split('\n')), { canBeUndone: true })
   }
 
   dispose(): void {

@@ -22,6 +22,8 @@ type DocumentState =
 interface TextState {
   kind: 'text'
   editor: CodeEditor
+  /** What the file held when it was last read or saved. */
+  saved: Text
   isUnsaved: boolean
   isSaving: boolean
   problem?: SaveProblem
@@ -100,6 +102,15 @@ export class FileDocument {
       if (reading) await this.#take(reading, { canBeUndone: true })
       else this.#change({ problem: { kind: 'gone' } })
     })
+  }
+
+  /** Writes the text into a file that is not there yet. */
+  async copyTo(target: FileSource): Promise<void> {
+    await this.#lane
+    const state = this.getState()
+    if (state.kind !== 'text') return
+    const { lineBreaks, encoding } = this.#origin!
+    await target.write({ content: joinLines(state.editor.text, lineBreaks), encoding, digest: null })
   }
 
   /** Keeps what is not saved for the next start, at once when it was about to. */
@@ -187,7 +198,7 @@ export class FileDocument {
       isReadOnly,
       onChange: () => this.#noteChange(),
     })
-    this.#store.set({ kind: 'text', editor, isUnsaved: false, isSaving: false })
+    this.#store.set({ kind: 'text', editor, saved: origin.text, isUnsaved: false, isSaving: false })
     return editor
   }
 
@@ -216,7 +227,7 @@ export class FileDocument {
     // The editor's own text is quickly told from a later one.
     this.#origin = { ...origin, text: state.editor.text }
     this.#noteChange()
-    this.#change({ problem: undefined })
+    this.#change({ problem: undefined, saved: state.editor.text })
   }
 
   async #save(): Promise<void> {
@@ -229,7 +240,7 @@ export class FileDocument {
       const content = joinLines(text, lineBreaks)
       const written = await this.#source.write({ content, encoding, digest })
       this.#origin = { text, lineBreaks, encoding, digest: written.digest }
-      this.#change({ problem: undefined })
+      this.#change({ problem: undefined, saved: text })
     } catch (error) {
       this.#change({ problem: describeProblem(error) })
     }

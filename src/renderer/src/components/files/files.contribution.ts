@@ -5,7 +5,7 @@ import { i18n } from '../../i18n/index.ts'
 import { showCodeSide } from './codeSide.ts'
 // The next letters are meant for it, so it must not be fetched first.
 import { FileQuickOpen } from './FileQuickOpen.tsx'
-import { isTreeBeside, leaveOpenFile, shownFile } from './openFiles.ts'
+import { isTreeBeside, leaveOpenFile, savingOfShown, shownFile } from './openFiles.ts'
 import { listUnsavedFiles } from './unsavedFiles.ts'
 
 declare module '../../contributions/views.ts' {
@@ -17,7 +17,7 @@ declare module '../../contributions/views.ts' {
 const isFileShown = () => shownFile.getState() !== undefined
 
 contribute('files', {
-  follows: [shownFile, isTreeBeside],
+  follows: [shownFile, savingOfShown, isTreeBeside],
   views: { files: { Column: lazyView(async () => (await import('./FilesColumn.tsx')).FilesColumn) } },
   async endsWithSession({ id }, isDeleted) {
     const unsaved = isDeleted ? await listUnsavedFiles(id) : []
@@ -44,12 +44,8 @@ contribute('files', {
       label: 'files.save',
       icon: Save,
       shortcut: 'Mod+S',
-      when: isFileShown,
-      async run() {
-        const { sessionId, path } = shownFile.getState()!
-        const { documentOf } = await import('./fileDocuments.ts')
-        await documentOf(sessionId, path).save()
-      },
+      when: () => savingOfShown.getState() !== undefined,
+      run: () => savingOfShown.getState()!(),
     },
     closeFile: {
       label: 'files.closeShown',

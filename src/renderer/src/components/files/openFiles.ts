@@ -49,6 +49,9 @@ const storageKey = (sessionId: string) => `loomdesk.open-files.${sessionId}`
 /** The file that the person sees. */
 export const shownFile = new Store<{ sessionId: string; path: string } | undefined>(undefined)
 
+/** Saves what the person sees. Undefined while that cannot be changed. */
+export const savingOfShown = new Store<(() => Promise<void>) | undefined>(undefined)
+
 /** The files of the session stand in the window's left column. */
 export const isTreeBeside = new Store(false)
 

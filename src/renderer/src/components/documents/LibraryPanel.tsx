@@ -1,0 +1,99 @@
+import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
+import { Ellipsis, FilePlus, FolderPlus, ScanText } from 'lucide-react'
+import { useMemo, useRef } from 'react'
+import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
+import { useWorkbench } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
+import {
+  Button,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+  EmptyState,
+  IconButton,
+  InlineError,
+  useRovingRows,
+} from '../ui/index.ts'
+import { documentActions } from './documentActions.ts'
+import { DocumentLine } from './DocumentLine.tsx'
+import { type DocumentRow, libraryTreeOf, listDocumentRows } from './libraryTree.ts'
+
+/** All documents of a library. Only the lines in sight are in the page. */
+export function LibraryPanel({ library }: { library: DocumentLibrary }) {
+  const { t } = useTranslation()
+  const workbench = useWorkbench()
+  const list = useRef<VirtuosoHandle>(null)
+  const tree = libraryTreeOf(library)
+  const state = useStore(tree)
+  const rows = useMemo(() => listDocumentRows(state), [state])
+  const actions = useMemo(() => documentActions(workbench, library), [workbench, library])
+  const toggle = (path: string) => tree.toggle(path)
+  const { tabStop, onKeyDown, onFocus } = useRovingRows({
+    rows,
+    list,
+    entry: null,
+    onToggle: toggle,
+    onEdit: ({ entry }) => void actions.rename(entry),
+  })
+  const drawRow = (_: number, row: DocumentRow) => (
+    <DocumentLine
+      {...{ row, actions }}
+      rowKey={row.key}
+      indent={4}
+      isSelected={false}
+      isTabStop={row.key === tabStop}
+      onToggle={() => toggle(row.key)}
+    />
+  )
+
+  if (state.error !== null) {
+    return (
+      <InlineError className="p-4" onRetry={tree.reload}>
+        {state.error}
+      </InlineError>
+    )
+  }
+  if (rows.length === 0) {
+    return (
+      state.folders.size > 0 && (
+        <EmptyState
+          title={t('documents.none')}
+          description={t('documents.noneHint')}
+          action={<Button onClick={() => void actions.create()}>{t('documents.newFile')}</Button>}
+        />
+      )
+    )
+  }
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex h-9 shrink-0 items-center justify-end gap-1 px-2 pointer-coarse:h-12">
+        <IconButton icon={FilePlus} label={t('documents.newFile')} onClick={() => void actions.create()} />
+        <IconButton icon={FolderPlus} label={t('documents.newFolder')} onClick={() => void actions.createFolder()} />
+        <DropdownMenu>
+          <DropdownMenuTrigger asChild>
+            <IconButton icon={Ellipsis} label={t('documents.more')} />
+          </DropdownMenuTrigger>
+          <DropdownMenuContent align="end">
+            <DropdownMenuItem icon={ScanText} onSelect={() => void actions.describe()}>
+              {t('documents.index')}
+            </DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
+      </header>
+      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its lines are what is pressed */}
+      <nav aria-label={t('documents.name')} className="min-h-0 flex-1" onKeyDown={onKeyDown} onFocus={onFocus}>
+        <Virtuoso
+          ref={list}
+          tabIndex={-1}
+          data={rows}
+          computeItemKey={(_, { key }) => key}
+          increaseViewportBy={200}
+          initialItemCount={Math.min(rows.length, 30)}
+          itemContent={drawRow}
+        />
+      </nav>
+    </div>
+  )
+}

@@ -1,0 +1,44 @@
+import { useMemo } from 'react'
+import { renderLoomDoc } from '../../../../shared/loomDoc.ts'
+import { Markdown } from '../ui/Markdown.tsx'
+
+interface MarkdownViewProps {
+  text: string
+  /** Opens another document by its path. */
+  onOpen(path: string): void
+  /** Of the document itself. */
+  path: string
+}
+
+/** A document as it is to be read, like a conversation. */
+export function MarkdownView({ text, path, onOpen }: MarkdownViewProps) {
+  const rendered = useMemo(() => renderLoomDoc(text.replace(frontmatter, '')), [text])
+  const open = (link: string) => {
+    const target = resolveLink(path, link)
+    if (target !== undefined) onOpen(target)
+  }
+  return (
+    <article className="mx-auto max-w-180 px-4 py-4 text-conversation">
+      <Markdown onOpenDocumentLink={open}>{rendered}</Markdown>
+    </article>
+  )
+}
+
+/** It says things about the document, and would be read as a title. */
+const frontmatter = /^---\r?\n(?:[^]*?\n)?---\r?(?:\n|$)/
+
+/** The document that a link of another one leads to. Links stay within the library. */
+export function resolveLink(path: string, link: string): string | undefined {
+  const [target = ''] = link.split('#', 1)
+  if (target === '' || target.startsWith('/') || target.includes('..')) return undefined
+  const folder = path.slice(0, path.lastIndexOf('/') + 1)
+  return folder + decodeName(target.replace(/^(?:\.\/)+/, ''))
+}
+
+function decodeName(target: string): string {
+  try {
+    return decodeURIComponent(target)
+  } catch {
+    return target
+  }
+}

@@ -1,0 +1,50 @@
+import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
+import { useEffect, useRef, useState } from 'react'
+import { formatError } from '@loomdesk/engine-shared/browser'
+import { useStore } from '../../store/index.ts'
+import { followDocument } from './documentReading.ts'
+import type { DocumentSource } from './documentSource.ts'
+import { PdfPages } from './pdfPages.ts'
+import { ShownReading } from './ShownReading.tsx'
+
+/** The pages of a PDF file, whose text can be marked and whose links can be followed. */
+export function PdfView({ library, source }: { library: DocumentLibrary; source: DocumentSource }) {
+  const [reading] = useState(() => followDocument({ library, source, read: source.readBinary }))
+  const { value, error } = useStore(reading)
+  const place = useRef<HTMLDivElement>(null)
+  const [pages, setPages] = useState<PdfPages>()
+  const [failure, setFailure] = useState<string | null>(null)
+  useEffect(() => {
+    const shown = new PdfPages(place.current!)
+    setPages(shown)
+    return () => shown.dispose()
+  }, [])
+  useEffect(() => {
+    if (!pages || !value) return
+    pages.show(value.contentBase64).then(
+      () => setFailure(null),
+      (reason: unknown) => setFailure(formatError(reason)),
+    )
+  }, [pages, value])
+  return (
+    <div className="relative h-full">
+      <div
+        ref={place}
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-tabindex -- who has no mouse scrolls with the arrow keys
+        tabIndex={0}
+        aria-label={source.path}
+        role="document"
+        className="absolute inset-0 overflow-auto bg-sunken outline-none"
+      >
+        <div className="pdfViewer" />
+      </div>
+      {(error !== null || failure !== null || !value) && (
+        <div className="absolute inset-0 bg-canvas">
+          <ShownReading error={error ?? failure} isRead={false} onRetry={reading.reload}>
+            {null}
+          </ShownReading>
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,49 @@
+import { type RefObject, useMemo } from 'react'
+import { parseLoomDoc } from '../../../../shared/loomDoc.ts'
+import { useStore } from '../../store/index.ts'
+import type { FileDocument } from '../files/fileDocument.ts'
+import { FilePane } from '../files/FilePane.tsx'
+import { HtmlArtifactFrame } from './HtmlArtifactFrame.tsx'
+import { MarkdownView } from './MarkdownView.tsx'
+import { MistakesLine } from './MistakesLine.tsx'
+
+interface TextDocumentProps {
+  document: FileDocument
+  path: string
+  /** How it is shown while nobody changes it. */
+  readAs: 'markdown' | 'html' | undefined
+  /** What scrolls then. */
+  reading: RefObject<HTMLDivElement | null>
+  onShowLine(line: number): void
+  onOpen(path: string): void
+  onClose(): void
+  onSaveAs(): void
+}
+
+/** A text as it is meant to be read, or in its editor. */
+export function TextDocument(props: TextDocumentProps) {
+  const { document, path, readAs, reading, onShowLine, onOpen, onClose, onSaveAs } = props
+  const state = useStore(document)
+  const written = state.kind === 'text' ? state.editor.text : undefined
+  const saved = state.kind === 'text' ? state.saved : undefined
+  const text = useMemo(() => (readAs && written ? written.toString() : undefined), [readAs, written])
+  const mistakes = useMemo(
+    () => (saved && /\.(?:md|markdown)$/i.test(path) ? parseLoomDoc(saved.toString()).errors : []),
+    [saved, path],
+  )
+  return (
+    <div className="flex h-full flex-col">
+      <div className="min-h-0 flex-1">
+        <FilePane {...{ document, path, onClose, onSaveAs }}>
+          {text !== undefined && (
+            <div ref={reading} className="min-h-0 flex-1 overflow-y-auto">
+              {readAs === 'markdown' && <MarkdownView {...{ text, path, onOpen }} />}
+              {readAs === 'html' && <HtmlArtifactFrame html={text} title={path} />}
+            </div>
+          )}
+        </FilePane>
+      </div>
+      {mistakes.length > 0 && <MistakesLine mistakes={mistakes} onShowLine={onShowLine} />}
+    </div>
+  )
+}

@@ -1,0 +1,96 @@
+import type { DocumentEntry, DocumentLibrary } from '@loomdesk/ipc/areas/documents'
+import { temporaryFile } from '../../../../shared/documents/temporaryFile.ts'
+import type { Workbench } from '../../contributions/index.ts'
+import { i18n } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { pushToast, tellFailure } from '../../store/index.ts'
+import { DeleteDocumentDialog } from './DeleteDocumentDialog.tsx'
+import { libraryTreeOf } from './libraryTree.ts'
+import { openDocument } from './openDocuments.ts'
+
+/** What people do with the documents of a library. What fails tells them why. */
+export function documentActions(workbench: Workbench, library: DocumentLibrary) {
+  const { t } = i18n
+  /** Answers whether it has worked. */
+  const change = async (work: Promise<unknown>, failure: string) => {
+    let isDone = false
+    const done = work.then(() => (isDone = true))
+    await tellFailure(done, failure)
+    await libraryTreeOf(library).reload()
+    return isDone
+  }
+  const move = (fromPath: string, toPath: string) =>
+    change(invoke('documents:move', { ...library, fromPath, toPath }), t('documents.notMoved'))
+
+  return {
+    open: (path: string) => openDocument(workbench, { library, path }),
+    async create(folder = ''): Promise<void> {
+      const name = await workbench.ask({
+        title: t('documents.newFile'),
+        label: t('documents.newFilePrompt'),
+        confirmLabel: t('documents.create'),
+      })
+      if (!name) return
+      const path = join(folder, name)
+      const isDone = await change(
+        invoke('documents:write', { ...library, path, content: '' }),
+        t('documents.notCreated'),
+      )
+      if (!isDone) return
+      libraryTreeOf(library).openWayTo(path)
+      openDocument(workbench, { library, path })
+    },
+    async createFolder(folder = ''): Promise<void> {
+      const name = await workbench.ask({
+        title: t('documents.newFolder'),
+        label: t('documents.newFolderPrompt'),
+        confirmLabel: t('documents.create'),
+      })
+      if (!name) return
+      const path = join(folder, name)
+      await change(invoke('documents:createFolder', { ...library, path }), t('documents.notCreated'))
+      libraryTreeOf(library).openWayTo(`${path}/`)
+    },
+    async rename({ name, path }: DocumentEntry): Promise<void> {
+      const changed = await workbench.ask({
+        title: t('documents.rename', { name }),
+        initialValue: name,
+        confirmLabel: t('common.save'),
+      })
+      if (changed && changed !== name) await move(path, join(folderOf(path), changed))
+    },
+    /** Into itself or what lies in it, a folder stays where it is. */
+    async moveInto(path: string, folder: string): Promise<void> {
+      if (`${folder}/`.startsWith(`${path}/`) || folderOf(path) === folder) return
+      await move(path, join(folder, path.slice(path.lastIndexOf('/') + 1)))
+    },
+    /** Takes a file that would be gone after a day among the others. */
+    async keep({ path }: DocumentEntry): Promise<void> {
+      await move(path, temporaryFile(path)!.name)
+    },
+    remove: (entry: DocumentEntry) =>
+      workbench.openDialog(DeleteDocumentDialog, {
+        entry,
+        onDelete: () =>
+          void change(
+            invoke('documents:delete', { ...library, path: entry.path, recursive: true }),
+            t('documents.notDeleted'),
+          ),
+      }),
+    reveal: ({ path }: DocumentEntry) =>
+      void tellFailure(invoke('documents:reveal', { ...library, path }), t('documents.notRevealed')),
+    async describe(): Promise<void> {
+      const work = async () => {
+        const { indexedCount, reusedCount, totalCount } = await invoke('documents:index', library)
+        const counts = { indexed: indexedCount, reused: reusedCount, total: totalCount }
+        pushToast({ title: t('documents.indexedToastTitle'), description: t('documents.indexedToastBody', counts) })
+      }
+      await change(work(), t('documents.indexFailed'))
+    },
+  }
+}
+
+export type DocumentActions = ReturnType<typeof documentActions>
+
+const join = (folder: string, name: string) => (folder ? `${folder}/${name}` : name)
+const folderOf = (path: string) => path.slice(0, Math.max(0, path.lastIndexOf('/')))

@@ -1,0 +1,70 @@
+import { isRecord } from '@loomdesk/engine-shared/browser'
+import { FilePen, FilePlus, FileText, LibraryBig } from 'lucide-react'
+import { contribute, lazyPiece, lazyView } from '../../contributions/index.ts'
+import { sessionDocuments } from './sessionDocuments.ts'
+import { type DocumentPlace, openDocumentOf } from './openDocuments.ts'
+
+declare module '../../contributions/views.ts' {
+  interface Views {
+    document: DocumentPlace
+  }
+}
+
+contribute('documents', {
+  follows: [sessionDocuments],
+  views: {
+    document: {
+      title: () => 'documents.name',
+      Page: lazyView(async () => (await import('./DocumentPage.tsx')).DocumentPage),
+    },
+  },
+  commands: {
+    newDocument: {
+      label: 'documents.newFile',
+      icon: FilePlus,
+      asks: true,
+      when: ({ session }) => session !== null,
+      async run(workbench) {
+        const { documentActions } = await import('./documentActions.ts')
+        await documentActions(workbench, { sessionId: workbench.now().session!.id }).create()
+      },
+    },
+  },
+  panelTabs: [
+    {
+      id: 'documents',
+      label: 'documents.name',
+      icon: LibraryBig,
+      outlivesPage: true,
+      when: (_, { id }) => openDocumentOf(id).getState() !== undefined || sessionDocuments.has(id),
+      Panel: lazyPiece(async () => (await import('./DocumentsTab.tsx')).DocumentsTab),
+    },
+  ],
+  tools: {
+    documentChange: {
+      names: /^documents_(?:write|patch|format|edit_excel|create_folder|move|delete|image)$/,
+      icon: FilePen,
+      action: 'documents.actionChange',
+      question: 'documents.question',
+      target: findPath,
+      done: 'documents.changed',
+    },
+    document: {
+      names: /^documents_/,
+      icon: FileText,
+      action: 'documents.actionRead',
+      target: findPath,
+      done: 'documents.read',
+    },
+  },
+  settings: [
+    {
+      section: 'documents',
+      Card: lazyPiece(async () => (await import('./DocumentRulesCard.tsx')).DocumentRulesCard),
+    },
+  ],
+})
+
+function findPath(input: unknown): string | undefined {
+  return isRecord(input) && typeof input.path === 'string' ? input.path : undefined
+}

@@ -1,0 +1,110 @@
+import { formatError } from '@loomdesk/engine-shared/browser'
+import type { DocumentEntry, DocumentLibrary } from '@loomdesk/ipc/areas/documents'
+import { TEMPORARY_DIRECTORY, temporaryFile } from '../../../../shared/documents/temporaryFile.ts'
+import { invoke, onReconnect } from '../../ipc/index.ts'
+import { Store, storePerKey } from '../../store/index.ts'
+import { followLibrary } from './libraries.ts'
+
+interface TreeState {
+  /** What lies in each folder that was read, by its path. The library itself is "". */
+  folders: ReadonlyMap<string, readonly DocumentEntry[]>
+  /** The folders that the person has opened. */
+  open: ReadonlySet<string>
+  /** Why the library could not be read the last time. */
+  error: string | null
+}
+
+export interface DocumentRow {
+  key: string
+  entry: DocumentEntry
+  depth: number
+  isOpen?: boolean
+  parentKey?: string
+}
+
+/** The documents of a library. They are followed as long as somebody shows them. */
+export class LibraryTree {
+  readonly library: DocumentLibrary
+  readonly #store = new Store<TreeState>({ folders: new Map(), open: new Set(), error: null }, () => {
+    const reload = () => void this.reload()
+    const stops = [onReconnect(reload), followLibrary(this.library, reload)]
+    reload()
+    return () => stops.forEach((stop) => stop())
+  })
+  readonly getState = this.#store.getState
+  readonly subscribe = this.#store.subscribe
+  /** Only the answer to the last request counts. */
+  #request = 0
+
+  constructor(library: DocumentLibrary) {
+    this.library = library
+  }
+
+  readonly reload = async (): Promise<void> => {
+    const request = ++this.#request
+    try {
+      const folders = new Map<string, readonly DocumentEntry[]>()
+      await this.#read('', folders)
+      if (request === this.#request) this.#store.set({ ...this.getState(), folders, error: null })
+    } catch (error) {
+      if (request === this.#request) this.#store.set({ ...this.getState(), error: formatError(error) })
+    }
+  }
+
+  toggle(path: string): void {
+    const open = new Set(this.getState().open)
+    if (!open.delete(path)) open.add(path)
+    this.#store.set({ ...this.getState(), open })
+    if (open.has(path) && !this.getState().folders.has(path)) void this.reload()
+  }
+
+  /** Opens the folders on the way to a document. */
+  openWayTo(path: string): void {
+    const names = path.split('/').slice(0, -1)
+    const way = names.map((_, index) => names.slice(0, index + 1).join('/'))
+    const { open } = this.getState()
+    if (way.some((folder) => !open.has(folder)))
+      this.#store.set({ ...this.getState(), open: new Set([...open, ...way]) })
+  }
+
+  /** A large library answers with some folders only. Of the others, those that are open are read as well. */
+  async #read(path: string, folders: Map<string, readonly DocumentEntry[]>): Promise<void> {
+    const entries = await invoke('documents:list', path ? { ...this.library, path } : this.library)
+    const unread: string[] = []
+    const add = (folder: string, listed: readonly DocumentEntry[]) => {
+      folders.set(folder, listed)
+      for (const { kind, path: inner, children } of listed) {
+        if (children) add(inner, children)
+        else if (kind === 'folder' && this.getState().open.has(inner)) unread.push(inner)
+      }
+    }
+    add(path, path === '' ? gatherTemporary(entries) : entries)
+    for (const folder of unread) await this.#read(folder, folders)
+  }
+}
+
+const trees = storePerKey((library) => new LibraryTree(JSON.parse(library) as DocumentLibrary))
+
+export const libraryTreeOf = (library: DocumentLibrary): LibraryTree => trees(JSON.stringify(library))
+
+/** The lines from top to bottom. */
+export function listDocumentRows({ folders, open }: TreeState): DocumentRow[] {
+  const list = (folder: string, depth: number): DocumentRow[] =>
+    (folders.get(folder) ?? []).flatMap((entry) => {
+      const row = { entry, key: entry.path, depth, ...(folder && { parentKey: folder }) }
+      if (entry.kind === 'file') return [row]
+      const isOpen = open.has(entry.path)
+      return [{ ...row, isOpen }, ...(isOpen ? list(entry.path, depth + 1) : [])]
+    })
+  return list('', 0)
+}
+
+/** What agents have handed over for a day lies in folders of its own, which nobody needs to see. */
+function gatherTemporary(entries: readonly DocumentEntry[]): DocumentEntry[] {
+  return entries.flatMap((entry) => {
+    if (entry.path !== TEMPORARY_DIRECTORY) return [entry]
+    const files = (entry.children ?? []).flatMap(({ children = [] }) => children)
+    const current = files.filter(({ path }) => (temporaryFile(path)?.expiresAt ?? 0) > Date.now())
+    return current.length > 0 ? [{ ...entry, children: current }] : []
+  })
+}

@@ -1,0 +1,65 @@
+import * as pdf from 'pdfjs-dist'
+// oxlint-disable-next-line import/default -- it is the address that the build gives the file
+import workerAddress from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
+import { EventBus, PDFLinkService, PDFViewer } from 'pdfjs-dist/web/pdf_viewer.mjs'
+import 'pdfjs-dist/web/pdf_viewer.css'
+
+pdf.GlobalWorkerOptions.workerSrc = workerAddress
+
+/** Characters, fonts and pictures that a file does not bring itself. `vite.config.ts` puts them there. */
+const files = new URL(`/assets/pdf-${pdf.version}/`, location.origin).href
+
+/** Draws the pages that are in sight, as wide as their place is. */
+export class PdfPages {
+  readonly #events = new EventBus()
+  readonly #links = new PDFLinkService({ eventBus: this.#events, externalLinkTarget: 2 })
+  readonly #viewer: PDFViewer
+  readonly #resizes = new ResizeObserver(() => this.#fit())
+  #task: pdf.PDFDocumentLoadingTask | undefined
+
+  /** The place scrolls, and has an element for the pages. */
+  constructor(place: HTMLDivElement) {
+    const parts = { container: place, eventBus: this.#events, linkService: this.#links }
+    this.#viewer = new PDFViewer({ ...parts, annotationMode: pdf.AnnotationMode.ENABLE })
+    this.#links.setViewer(this.#viewer)
+    this.#resizes.observe(place)
+  }
+
+  /** A changed file stays at the same place. */
+  async show(contentBase64: string): Promise<void> {
+    const before = this.#task
+    const task = pdf.getDocument({
+      data: Uint8Array.from(atob(contentBase64), (character) => character.charCodeAt(0)),
+      cMapUrl: `${files}cmaps/`,
+      standardFontDataUrl: `${files}standard_fonts/`,
+      wasmUrl: `${files}wasm/`,
+      // The page refuses to compile any.
+      useWasm: false,
+    })
+    this.#task = task
+    const document = await task.promise
+    if (this.#task !== task) return
+    const { scrollTop } = this.#viewer.container
+    this.#events.on(
+      'pagesinit',
+      () => {
+        this.#fit()
+        this.#viewer.container.scrollTop = scrollTop
+      },
+      { once: true },
+    )
+    this.#viewer.setDocument(document)
+    this.#links.setDocument(document)
+    await before?.destroy()
+  }
+
+  dispose(): void {
+    this.#resizes.disconnect()
+    void this.#task?.destroy()
+    this.#task = undefined
+  }
+
+  #fit(): void {
+    if (this.#viewer.pagesCount > 0) this.#viewer.currentScaleValue = 'page-width'
+  }
+}
