@@ -53,6 +53,7 @@ test('what was handed on twice is still found in the first conversation, until t
   await ask(secondId, 'Second')
   const third = await invoke('session:handOff', { sessionId: secondId })
   expect(third.handoff).toEqual({ fromSessionId: secondId, fromTitle: 'Second' })
+  for (const sessionId of [firstId, secondId]) await invoke('session:archive', { sessionId, archived: true })
 
   await ask(third.id, 'Which door')
   const [question, answer] = asked()

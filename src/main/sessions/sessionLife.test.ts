@@ -186,6 +186,8 @@ test('an archived session takes less space, and answers from its whole conversat
     readdirSync(join(dataDir, 'sessions', sessionId)).filter((name) => name.includes('.messages'))
   expect(transcripts()).toStrictEqual([`${sessionId}.messages.json.gz`])
   expect([sessions.store.list(), sessions.store.list(true)]).toMatchObject([[], [{ id: sessionId, archived: true }]])
+  await expect(readTexts(sessionId)).resolves.toStrictEqual(['first', 'One.'])
+  expect(transcripts()).toStrictEqual([`${sessionId}.messages.json.gz`])
 
   await sessions.delivery.send({ sessionId, text: 'second' })
   await event(isTurnEnd, 2)

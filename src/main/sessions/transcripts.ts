@@ -26,7 +26,7 @@ export class Transcripts {
     this.#needs = needs
   }
 
-  /** Call it before the engine reads. */
+  /** Call it before the engine writes. */
   async expand(sessionId: string): Promise<void> {
     const { access, dataDir } = this.#needs
     const sessionsDir = join(dataDir, 'sessions')
@@ -41,12 +41,18 @@ export class Transcripts {
 
   /** With all that was written for the agent alone. */
   readStored(sessionId: string): Promise<ProviderMessage[]> {
-    const { access, store, engine } = this.#needs
+    const { access, dataDir, store, engine } = this.#needs
     return access.read(sessionId, async () => {
       store.refreshSessionsFromDisk()
       store.requireRecord(sessionId)
-      await this.expand(sessionId)
-      return engine.engine.readMessages(sessionId)
+      try {
+        return await engine.engine.readMessages(sessionId)
+      } catch (error) {
+        // A damaged one is moved aside once it is no longer packed, and the conversation goes on without it.
+        if (!isCompressed(join(dataDir, 'sessions'), sessionId)) throw error
+        await this.expand(sessionId)
+        return engine.engine.readMessages(sessionId)
+      }
     })
   }
 

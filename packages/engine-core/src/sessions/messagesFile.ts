@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { gunzipSync } from 'node:zlib'
 import {
   isRecord,
   type MessageModelInfo,
@@ -6,7 +8,12 @@ import {
   type ProviderMessage,
   safeJsonStringify,
 } from '@loomdesk/engine-shared'
-import { CorruptFileError, readJsonInPlace, readJsonPreservingCorrupt } from '@loomdesk/engine-shared/storage'
+import {
+  CorruptFileError,
+  hasErrorCode,
+  readJsonInPlace,
+  readJsonPreservingCorrupt,
+} from '@loomdesk/engine-shared/storage'
 import { toCurrentContent } from './earlierBlocks.ts'
 
 const VERSION = 1
@@ -33,7 +40,7 @@ export function resolveMessagesFileContext(sessionId: string): MessagesFileConte
  */
 export function readPersistedMessagesFile(path: string): ProviderMessage[] {
   const reading = readJsonPreservingCorrupt(path, isMessagesFile)
-  if (reading.state === 'missing') return []
+  if (reading.state === 'missing') return readPackedMessages(path)
   if (reading.state === 'corrupt') throw new CorruptFileError(path, reading.preservedPath, reading.error)
   return readMessages(reading.value)
 }
@@ -42,11 +49,23 @@ export function readPersistedMessagesFile(path: string): ProviderMessage[] {
 export function peekPersistedMessagesFile(path: string): ProviderMessage[] | undefined {
   try {
     const reading = readJsonInPlace(path, isMessagesFile)
-    if (reading.state === 'missing') return []
+    if (reading.state === 'missing') return readPackedMessages(path)
     return reading.state === 'read' ? readMessages(reading.value) : undefined
   } catch {
     return undefined
   }
+}
+
+/** Those of a conversation that nobody goes on with may be packed. A plain file beside them is newer. */
+function readPackedMessages(path: string): ProviderMessage[] {
+  let packed: Buffer
+  try {
+    packed = readFileSync(`${path}.gz`)
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return []
+    throw error
+  }
+  return readMessages(JSON.parse(gunzipSync(packed).toString()))
 }
 
 function readMessages(value: unknown): ProviderMessage[] {
