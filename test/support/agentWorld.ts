@@ -48,8 +48,9 @@ export async function openAgentWorld(settings: object = {}, options?: Applicatio
         return content.flatMap((block) => (block.type === 'text' && block.text ? [block.text] : []))
       })
     },
-    async restart(): Promise<void> {
+    async restart(meanwhile?: () => void): Promise<void> {
       await run.close()
+      meanwhile?.()
       run = await open()
     },
     async create(mode: SessionMode = 'yolo', projectPath = project): Promise<string> {

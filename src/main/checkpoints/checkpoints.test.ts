@@ -5,6 +5,7 @@ import {
   existsSync,
   mkdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   truncateSync,
@@ -127,6 +128,25 @@ test('a first turn that edits, creates, deletes and commits files is taken back,
   remove('own.txt')
   await invoke('session:delete', { sessionId })
   expect(git('for-each-ref', 'refs/tarvo')).toBe('')
+})
+
+test('sessions and their undo go on without the list of the engine, which knows of all once it is back', async () => {
+  const { ask, dataDir, invoke, read, restart, server, sessionId } = await openWorld()
+  server.play([run('echo 1 >> a.txt'), 'One.', run('echo 2 >> a.txt'), 'Two.'])
+  await ask('first')
+  const list = join(dataDir, 'sessions.db')
+  await restart(() => {
+    renameSync(list, `${list}.away`)
+    mkdirSync(list)
+  })
+  await ask('second')
+  await restart(() => {
+    rmSync(list, { recursive: true })
+    renameSync(`${list}.away`, list)
+  })
+  await expect.poll(() => invoke('checkpoint:list', { sessionId })).toMatchObject([{ runCount: 0 }, { runCount: 1 }])
+  await invoke('rewind:apply', { sessionId, checkpointRunCount: 1 })
+  expect(read('a.txt').toString()).toBe('1\n')
 })
 
 test('what somebody has changed since, a turn that runs and an agent in the background keep everything as it is', async () => {

@@ -54,9 +54,9 @@ export class TarvoCore {
 
   static #open(options: TarvoCoreOptions): TarvoCore {
     if ('sessionService' in options) return new TarvoCore(options, options.sessionService, () => {})
-    const { dataDir, logger } = options
+    const { dataDir, logger, telemetry } = options
     const sessionsDir = join(dataDir, 'sessions')
-    const ownService = new CoreSessionService({ databaseDir: dataDir, sessionsDir, logger })
+    const ownService = new CoreSessionService({ databaseDir: dataDir, sessionsDir, logger, telemetry })
     return new TarvoCore(options, ownService, () => ownService.dispose(), {
       boundary: new CompactionStore({ sessionsDir }),
       continuity: new SessionContinuityStore({ sessionsDir, now: () => new Date().toISOString() }),

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import {
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -246,6 +247,35 @@ describe('a damaged database', () => {
     expect(readdirSync(databaseDir)).toContain('sessions.db.corrupt-0')
   })
 })
+
+test('sessions go on without their database, which follows once it opens again', async () => {
+  const path = join(databaseDir, 'sessions.db')
+  for (const id of ['changed', 'deleted', 'kept']) await service.createRootSessionWithArtifacts(input(id))
+  await service.dispose()
+  renameSync(path, `${path}.away`)
+  mkdirSync(path)
+
+  expect(await service.listSessions()).toHaveLength(3)
+  await service.updateSessionStatus('changed', 'completed', 0, { checkpoint: 'new' })
+  await service.createRootSessionWithArtifacts(input('new', { startedAt: '2027-01-02T00:00:00.000Z' }))
+  await service.createRootSessionWithArtifacts(input('new__agent', { parentSessionId: 'new' }))
+  await service.deleteSession('deleted')
+  const meanwhile = await service.listSessions()
+  expect(meanwhile.map(({ sessionId }) => sessionId).toSorted()).toEqual(['changed', 'kept', 'new', 'new__agent'])
+
+  await service.dispose()
+  rmSync(path, { recursive: true })
+  renameSync(`${path}.away`, path)
+  const after = await service.listSessions()
+  expect(after.toSorted(byId)).toEqual(
+    meanwhile.toSorted(byId).map((row) => expect.objectContaining({ ...row, updatedAt: expect.any(String) })),
+  )
+  await service.updateSessionStatus('changed', 'failed', 1)
+  await service.dispose()
+  expect(await service.getSession('changed')).toMatchObject({ status: 'failed', metadata: { checkpoint: 'new' } })
+})
+
+const byId = (a: { sessionId: string }, b: { sessionId: string }) => (a.sessionId < b.sessionId ? -1 : 1)
 
 test('a database of an earlier version gets the columns that it lacks', async () => {
   const db = loadSqliteDb(join(databaseDir, 'sessions.db'))

@@ -4,15 +4,19 @@ import { dirname, join, win32 } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import {
   assertSafeSessionId,
+  captureSdkError,
+  CORE_TELEMETRY_EVENTS,
   type EngineLogger,
   findRootSession,
   formatError,
   leveledLog,
   type ProviderMessage,
   type SessionStatus,
+  type TelemetryService,
 } from '@loomdesk/engine-shared'
-import { WriteQueue } from '@loomdesk/engine-shared/db'
+import { isSqliteBusyError, withSqliteBusyRetry, WriteQueue } from '@loomdesk/engine-shared/db'
 import { removeHalfWrittenFiles } from '@loomdesk/engine-shared/storage'
+import { FileSessionStore } from './fileSessionStore.ts'
 import { withOccRetry } from './occRetry.ts'
 import { peekPersistedMessagesFile, readPersistedMessagesFile } from './messagesFile.ts'
 import { createOwnerCheck, describeDeath, getOwnProcessIdentity } from './sessionOwner.ts'
@@ -26,7 +30,7 @@ import {
 } from './sessionManifest.ts'
 import { isNonTerminalSessionStatus, NON_TERMINAL_STATUSES, type SessionRow, toSessionRecord } from './sessionRow.ts'
 import { resolveSessionPath } from './sessionPath.ts'
-import { SqliteSessionStore } from './sessionStore.ts'
+import { type SessionStore, SqliteSessionStore } from './sessionStore.ts'
 import { deriveTitleFromPrompt, normalizeTitle, withTitle } from './sessionTitle.ts'
 import { Transcript } from './transcript.ts'
 import type {
@@ -46,6 +50,7 @@ export interface CoreSessionServiceOptions {
   /** Holds a folder for each session, with its manifest and its transcript. */
   sessionsDir: string
   logger?: EngineLogger
+  telemetry?: Pick<TelemetryService, 'capture'>
 }
 
 const MAX_RECONCILED = 2000
@@ -63,16 +68,26 @@ const CLOSING_PATIENCE_MS = 3000
 export class CoreSessionService implements SessionService {
   readonly #sessionsDir: string
   readonly #logger: EngineLogger | undefined
-  readonly #store: SqliteSessionStore
+  readonly #options: CoreSessionServiceOptions
+  #openStore: SessionStore | undefined
   readonly #writes = new WriteQueue((error) =>
     this.#warn('A change of a session could not be stored.', { error: formatError(error) }),
   )
   readonly #transcripts = new Map<string, Transcript>()
 
-  constructor({ databaseDir, sessionsDir, logger }: CoreSessionServiceOptions) {
-    this.#sessionsDir = sessionsDir
-    this.#logger = logger
-    this.#store = new SqliteSessionStore({
+  constructor(options: CoreSessionServiceOptions) {
+    this.#options = options
+    this.#sessionsDir = options.sessionsDir
+    this.#logger = options.logger
+  }
+
+  get #store(): SessionStore {
+    return (this.#openStore ??= this.#chooseStore())
+  }
+
+  #chooseStore(): SessionStore {
+    const { databaseDir, sessionsDir, telemetry } = this.#options
+    const database = new SqliteSessionStore({
       databaseDir,
       readKnownSessions: () => readRowsFromManifests(sessionsDir),
       onReplaced: (preservedPath, error) =>
@@ -81,6 +96,28 @@ export class CoreSessionService implements SessionService {
           error: formatError(error),
         }),
     })
+    const files = new FileSessionStore(join(databaseDir, 'sessions.changes.json'), sessionsDir)
+    try {
+      database.open()
+    } catch (error) {
+      // Another process will let go of it.
+      if (isSqliteBusyError(error)) throw error
+      const context = { requestedBackend: 'sqlite', fallbackBackend: 'file' }
+      this.#warn('The database of the sessions cannot be used. They are kept in files alone.', {
+        ...context,
+        error: formatError(error),
+      })
+      telemetry?.capture({ event: CORE_TELEMETRY_EVENTS.SESSION.BACKEND_FALLBACK, properties: context })
+      const report = { component: 'core', operation: 'session_backend.sqlite_init', severity: 'warn' } as const
+      captureSdkError(telemetry, { ...report, error, handled: true, context })
+      return files
+    }
+    try {
+      withSqliteBusyRetry(() => files.handOver(database))
+    } catch (error) {
+      this.#warn('What sessions did without their database could not be taken over yet.', { error: formatError(error) })
+    }
+    return database
   }
 
   async createRootSessionWithArtifacts(input: RootSessionInput): Promise<SessionArtifacts> {
@@ -267,7 +304,8 @@ export class CoreSessionService implements SessionService {
 
   async dispose(): Promise<void> {
     const unstored = this.#writes.isWaiting ? await this.#writes.close(CLOSING_PATIENCE_MS) : 0
-    this.#store.close()
+    this.#openStore?.close()
+    this.#openStore = undefined
     if (unstored > 0) this.#warn('Another process held the database of the sessions for too long.', { unstored })
   }
 
