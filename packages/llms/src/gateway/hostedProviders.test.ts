@@ -4,7 +4,7 @@ import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import type { AgentMessagePart, AgentModelEvent, ProviderConfig } from '@loomdesk/engine-shared'
+import type { AgentMessage, AgentMessagePart, AgentModelEvent, ProviderConfig } from '@loomdesk/engine-shared'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { pngPicture } from '../../../../test/support/picture.ts'
@@ -106,6 +106,29 @@ test('Claude on Bedrock thinks as much as it shall, and caches the conversation'
     messages: [{ content: [{ text: 'Hello' }, { cachePoint: { type: 'default' } }] }],
     additionalModelRequestFields: { thinking: { type: 'adaptive' }, output_config: { effort: 'high' } },
   })
+})
+
+const metadata = { details: { bedrock: { signature: 's' } } }
+const answerAt = (createdAt: number): AgentMessage => ({
+  id: `${createdAt}`,
+  role: 'assistant',
+  content: [
+    { type: 'reasoning', text: `Thought ${createdAt}`, metadata },
+    { type: 'text', text: 'Hi' },
+  ],
+  createdAt,
+})
+const sayAsPerson = (createdAt: number): AgentMessage => ({ ...answerAt(createdAt), role: 'user' })
+
+test('Claude on Bedrock sees its thoughts again while nothing before them has changed', async () => {
+  const { requests, url } = await listen(() => undefined)
+  const config = { providerId: 'bedrock', modelId: 'eu.anthropic.claude-opus-5-5-v1:0', baseUrl: url, apiKey: 'k' }
+  const handler = await createHandlerAsync({ ...config, region: 'eu-west-1', thinking: true })
+  onTestFinished(() => handler.dispose?.())
+  // The summary is newer than the answer that it has left word for word.
+  const messages = [sayAsPerson(1), answerAt(2), sayAsPerson(5), answerAt(4), answerAt(6)]
+  for await (const _ of handler.stream!({ messages, tools: [] })) continue
+  expect(requests[0]?.body.match(/Thought \d/g)).toEqual(['Thought 6'])
 })
 
 test('an endpoint of Azure learns for which version a request was written', async () => {

@@ -4,7 +4,7 @@ import { toAiSdkMessages } from '../messages/index.ts'
 import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
 import { isAnthropicCompatibleModel, resolveModelFamily } from './modelFamilies.ts'
 import { toProviderOptionsKey } from './providerBuckets.ts'
-import { resolveReasoningHistory } from './reasoningHistory.ts'
+import { resolveReasoningHistory, withFittingThoughts } from './reasoningHistory.ts'
 import { movesPromptCache, shouldApplyPromptCache } from './routes.ts'
 
 /** The mark at which a provider's prompt cache ends. Both kinds of adapters know it by this name. */
@@ -70,7 +70,7 @@ function createPromptCacheProviderOptions(providerId: string, includeAnthropic: 
 }
 
 function convertMessages(request: GatewayRequest, context: ProviderCallContext): ModelMessage[] {
-  return toAiSdkMessages(request, resolveReasoningHistory(request, context))
+  return toAiSdkMessages(withFittingThoughts(request, context), resolveReasoningHistory(request, context))
 }
 
 function textPart(text: string): { type: 'text'; text: string } {

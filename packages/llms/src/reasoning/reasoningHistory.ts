@@ -1,6 +1,6 @@
 import type { ReasoningHistory } from '../messages/index.ts'
 import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
-import { isAnthropicCompatibleModel, resolveModelFamily } from './modelFamilies.ts'
+import { bindsThinkingToConversation, isAnthropicCompatibleModel, resolveModelFamily } from './modelFamilies.ts'
 
 /** Which earlier thoughts the model of a request sees. */
 export function resolveReasoningHistory(request: GatewayRequest, context: ProviderCallContext): ReasoningHistory {
@@ -11,4 +11,20 @@ export function resolveReasoningHistory(request: GatewayRequest, context: Provid
   // refuse the field in which plain thoughts travel.
   const names = `${request.modelId} ${resolveModelFamily(context) ?? ''}`
   return /deepseek|kimi|\bglm\b|minimax/i.test(names) ? 'all' : 'openaiCompatible'
+}
+
+/**
+ * Leaves out what a model would refuse to see again, where its service cannot be told to drop it: thoughts before which the
+ * conversation has changed. That happens between turns, and where something newer stands before them, such as a summary.
+ */
+export function withFittingThoughts(request: GatewayRequest, { provider }: ProviderCallContext): GatewayRequest {
+  if (provider.client !== 'bedrock' || !bindsThinkingToConversation(request.modelId)) return request
+  const turnStart = request.messages.findLastIndex(({ role }) => role === 'user')
+  let newest = 0
+  const messages = request.messages.map((message, index) => {
+    const isOutdated = index < turnStart || message.createdAt < newest
+    newest = Math.max(newest, message.createdAt)
+    return isOutdated ? { ...message, content: message.content.filter(({ type }) => type !== 'reasoning') } : message
+  })
+  return { ...request, messages }
 }
