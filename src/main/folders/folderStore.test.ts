@@ -35,9 +35,12 @@ test('a folder says where its documents lie, and refuses itself as the place', a
   await store.add(folder)
   expect(store.describe()).toEqual([{ path: folder, name: 'project', diskEmpty: true }])
 
-  writeFileSync(join(folder, 'a.txt'), '')
+  mkdirSync(join(folder, 'soporte'))
   await store.setDocsPath(folder, './soporte/')
-  expect(store.describe()).toEqual([{ path: folder, name: 'project', diskEmpty: false, docsPath: 'soporte' }])
+  const described = { path: folder, name: 'project', diskEmpty: false, docsPath: 'soporte' }
+  expect(store.describe()).toEqual([described])
+  writeFileSync(join(folder, 'soporte', 'a.txt'), '')
+  expect(store.describe()).toEqual([{ ...described, hasDocuments: true }])
   for (const place of [' ', '.', './']) {
     await expect(store.setDocsPath(folder, place)).rejects.toThrow('La carpeta de documentos')
   }

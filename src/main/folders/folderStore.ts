@@ -22,6 +22,9 @@ const FoldersFile = z.looseObject({
 })
 type FoldersFile = z.infer<typeof FoldersFile>
 
+/** Where documents belong in a folder, unless the person has chosen another place. */
+const DOCS = 'docs'
+
 type Needs = Pick<ServiceBase, 'dataDir' | 'log' | 'now'>
 
 /** The folders of the sidebar, kept in `folders.json`. */
@@ -44,6 +47,7 @@ export class FolderStore {
       path,
       name: basename(path) || path,
       ...lookAt(path),
+      ...(!lookAt(resolve(path, docsPath ?? DOCS)).diskEmpty && { hasDocuments: true }),
       ...(docsPath !== undefined && { docsPath }),
       ...(worktreesPath !== undefined && { worktreesPath }),
     }))
@@ -74,7 +78,7 @@ export class FolderStore {
   /** Where the documents of a folder lie. It need not be one of the sidebar. */
   docsDirectory(folderPath: string): string {
     const folder = resolve(folderPath)
-    return resolve(folder, this.list().find(({ path }) => path === folder)?.docsPath ?? 'docs')
+    return resolve(folder, this.list().find(({ path }) => path === folder)?.docsPath ?? DOCS)
   }
 
   /** Null stands for the usual place. */

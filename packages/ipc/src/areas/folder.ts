@@ -9,6 +9,8 @@ export interface WorkspaceFolder {
   /** There is nothing in it on the disk, or it is gone. */
   diskEmpty: boolean
   isGone?: true
+  /** Where its documents belong, there are some. */
+  hasDocuments?: true
   docsPath?: string
   worktreesPath?: string
 }

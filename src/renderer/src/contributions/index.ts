@@ -20,6 +20,7 @@ export {
   type TurnMenuEntryProps,
   type View,
 } from './registry.ts'
+export type { BranchLine, BranchLineState, BranchPlace, SidebarBranch } from './sidebarBranches.ts'
 export { Transcript } from './Transcript.tsx'
 export { SETTINGS_SECTIONS } from './settingsSections.ts'
 export type { ViewName } from './views.ts'

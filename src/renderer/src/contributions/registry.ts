@@ -8,6 +8,7 @@ import type { Store } from '../store/index.ts'
 import type { Availability } from './availability.ts'
 import type { ProjectItemKind } from './projectItems.ts'
 import type { SettingsSectionId } from './settingsSections.ts'
+import type { SidebarBranch } from './sidebarBranches.ts'
 import type { ViewName, Views } from './views.ts'
 import type { Circumstances, Workbench } from './workbench.ts'
 
@@ -28,6 +29,8 @@ export interface Contribution {
   panelTabs?: readonly PanelTab[]
   /** How a project, a plan or a checklist looks that the person has opened. It stands beside the conversation, too. */
   projectItems?: Readonly<Record<string, ProjectItemKind>>
+  /** What stands below folders and projects in the sidebar, besides their conversations. */
+  sidebarBranch?: SidebarBranch
   /** What stands above the composer, one line at a time. */
   composerLines?: readonly ComposerLine[]
   /** What people type into the composer behind a slash, by its name. */

@@ -1,6 +1,8 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import { FilePen, FilePlus, FileText, LibraryBig } from 'lucide-react'
 import { contribute, lazyPiece, lazyView } from '../../contributions/index.ts'
+import { documentBranch } from './documentBranch.ts'
+import { DocumentBranchLine } from './DocumentBranchLine.tsx'
 import { sessionDocuments } from './sessionDocuments.ts'
 import { type DocumentPlace, openDocumentOf } from './openDocuments.ts'
 
@@ -30,6 +32,7 @@ contribute('documents', {
       },
     },
   },
+  sidebarBranch: { of: documentBranch, Line: DocumentBranchLine },
   panelTabs: [
     {
       id: 'documents',

@@ -3,12 +3,13 @@ import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 
-const reading: SharedReading<readonly WorkspaceFolder[]> = new SharedReading<readonly WorkspaceFolder[]>({
+/** The folders of the sidebar. */
+export const folderList: SharedReading<readonly WorkspaceFolder[]> = new SharedReading<readonly WorkspaceFolder[]>({
   read: async () => (await invoke('folder:list')).folders,
   follow: (onChange) =>
     onEvent(({ kind }) => {
       // An agent may just have written the first file of an empty folder.
-      const mayBeFilled = kind === 'session-state' && reading.getState().value?.some(({ diskEmpty }) => diskEmpty)
+      const mayBeFilled = kind === 'session-state' && folderList.getState().value?.some(({ diskEmpty }) => diskEmpty)
       if (kind === 'folders-updated' || mayBeFilled) onChange()
     }),
 })
@@ -17,13 +18,13 @@ const none: readonly WorkspaceFolder[] = []
 
 /** The folders of the sidebar, the same for everybody who shows them. */
 export function useFolders() {
-  const { value, error } = useStore(reading)
+  const { value, error } = useStore(folderList)
   return { folders: value ?? none, loading: value === undefined && error === null, error, ...folderActions }
 }
 
 /** Each fails as its request does, and then the list stays as it was. */
 const folderActions = {
-  reload: reading.reload,
+  reload: folderList.reload,
   add: (path: string) => publish(invoke('folder:add', { path })),
   /** Takes it off the list. Nothing on the disk is touched. */
   remove: (path: string) => publish(invoke('folder:remove', { path })),
@@ -34,5 +35,5 @@ const folderActions = {
 }
 
 async function publish(answer: Promise<ChannelAnswer<'folder:list'>>): Promise<void> {
-  reading.publish((await answer).folders)
+  folderList.publish((await answer).folders)
 }

@@ -1,2 +1,2 @@
-export { useFolders } from './folders.ts'
+export { folderList, useFolders } from './folders.ts'
 export { folderNameOf, samePath } from './paths.ts'

@@ -20,6 +20,7 @@ import { RemoveFolderDialog } from './RemoveFolderDialog.tsx'
 import { SessionRow } from './SessionRow.tsx'
 import { keyOfItem, listRows, projectKey, reorderKeys, type SidebarGroup, type SidebarRow } from './sidebarRows.ts'
 import type { Arrangement } from './useArrangement.ts'
+import { useBranches } from './useBranches.ts'
 import { useFolding } from './useFolding.ts'
 import { useItemActions, useProjectActions } from './useProjectActions.ts'
 import { useProjectContents } from './useProjectContents.ts'
@@ -62,12 +63,17 @@ export function SessionList(props: SessionListProps) {
     rows,
     list,
     entry: selectedSessionId,
-    onToggle: toggle,
+    onToggle(key) {
+      const row = rows.find((candidate) => candidate.key === key)
+      if (row?.kind === 'branch') row.line.toggle?.()
+      else toggle(key)
+    },
     onEdit: (row) => {
       if (row.kind === 'group') actions.edit(row.group)
       if (row.kind === 'session') void tellFailure(renameSession(workbench, row.session), t('session.renameFailed'))
       if (row.kind === 'project') projectActions.editProperties(row.project)
       if (row.kind === 'item') void itemActions(row.itemKind).askTitle(row.projectId, row.item)
+      if (row.kind === 'branch') row.line.rename?.(workbench)
     },
   })
 
@@ -89,6 +95,10 @@ export function SessionList(props: SessionListProps) {
     const isTabStop = row.key === tabStop
     if (row.kind === 'group') {
       return <GroupRow group={row.group} isOpen={row.isOpen} isTabStop={isTabStop} actions={actions} />
+    }
+    if (row.kind === 'branch') {
+      const { line, branch, isInProject } = row
+      return <branch.Line {...{ line, isInProject, isTabStop }} />
     }
     const state = { isTabStop, isSelected: row.key === markedKey }
     if (row.kind === 'session') {
@@ -158,9 +168,15 @@ function useRows(
     [groups, closedGroups, openProjects, leaving],
   )
   const contents = useProjectContents(shownProjects)
+  const branches = useBranches([
+    ...groups.flatMap((group) =>
+      group.kind === 'folder' && !closedGroups.has(group.key) ? [{ folder: group.folder.path }] : [],
+    ),
+    ...shownProjects.map(({ id }) => ({ projectId: id })),
+  ])
   return useMemo(
-    () => listRows(groups, { closedGroups, contents, selectedSessionId }),
-    [groups, closedGroups, contents, selectedSessionId],
+    () => listRows(groups, { closedGroups, contents, branches, selectedSessionId }),
+    [groups, closedGroups, contents, branches, selectedSessionId],
   )
 }
 

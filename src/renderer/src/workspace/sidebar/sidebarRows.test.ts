@@ -26,6 +26,7 @@ test.each([
 const noProjects: Parameters<typeof listRows>[1] = {
   closedGroups: new Set(),
   contents: new Map(),
+  branches: new Map(),
   selectedSessionId: null,
 }
 

@@ -5,6 +5,7 @@ import type { FolderProperties, SidebarSection } from '@loomdesk/ipc/areas/works
 import { samePath } from '../../components/folders/index.ts'
 import type { ListedItem, ProjectItem } from '../../contributions/index.ts'
 import { findTabOfItem, PROJECT_ITEM_TAB } from '../panelTabs.ts'
+import type { BranchedLine, Branches } from './useBranches.ts'
 
 /** A group of projects and sessions: a folder, a section that the person made, or what is in neither. */
 export type SidebarGroup = {
@@ -33,6 +34,7 @@ export interface ProjectContents {
 export type SidebarRow =
   | { kind: 'group'; key: string; group: SidebarGroup; isOpen: boolean; parentKey?: undefined }
   | ({ kind: 'project'; key: string; isOpen: boolean; parentKey: string } & SidebarProject)
+  | ({ kind: 'branch'; key: string; isOpen?: boolean; parentKey: string; isInProject: boolean } & BranchedLine)
   | ({ key: string; parentKey: string; isOpen?: undefined } & (
       | { kind: 'session'; session: SessionSummary; isInProject: boolean }
       | { kind: 'item'; itemKind: string; item: ListedItem; projectId: string }
@@ -116,6 +118,7 @@ interface RowInput {
   closedGroups: ReadonlySet<string>
   /** By the id of each open project. */
   contents: ReadonlyMap<string, ProjectContents>
+  branches: Branches
   selectedSessionId: string | null
 }
 
@@ -127,6 +130,8 @@ export function listRows(groups: readonly SidebarGroup[], { closedGroups, ...inp
     if (!isOpen) return [header]
     return [
       header,
+      // Below a hundred conversations nobody would find them.
+      ...(group.kind === 'folder' ? listBranch(input.branches.get(group.folder.path), group.key, false) : []),
       ...group.projects.flatMap((project) => listProjectRows(project, group.key, input)),
       ...group.sessions.map((session) => toSessionRow(session, group.key)),
     ]
@@ -136,7 +141,7 @@ export function listRows(groups: readonly SidebarGroup[], { closedGroups, ...inp
 function listProjectRows(
   { project, sessions }: SidebarProject,
   parentKey: string,
-  { contents, selectedSessionId }: Omit<RowInput, 'closedGroups'>,
+  { contents, branches, selectedSessionId }: Omit<RowInput, 'closedGroups'>,
 ): SidebarRow[] {
   const projectId = project.id
   const key = projectKey(projectId)
@@ -154,10 +159,18 @@ function listProjectRows(
       .map(({ kind, item }): SidebarRow => {
         return { kind: 'item', itemKind: kind, key: itemKey(kind, item.id), item, projectId, parentKey: key }
       }),
+    ...listBranch(branches.get(projectId), key, true),
     ...(content.error
       ? [{ kind: 'failure' as const, key: `failure:${projectId}`, error: content.error, project, parentKey: key }]
       : []),
   ]
+}
+
+function listBranch(lines: readonly BranchedLine[] = [], top: string, isInProject: boolean): SidebarRow[] {
+  return lines.map(({ line, branch }) => {
+    const { key, isOpen, parentKey = top } = line
+    return { kind: 'branch', key, parentKey, isInProject, line, branch, ...(isOpen !== undefined && { isOpen }) }
+  })
 }
 
 const toSessionRow = (session: SessionSummary, parentKey: string, isInProject = false): SidebarRow => ({

@@ -1,0 +1,79 @@
+import { ChevronRight, FilePlus, FolderPlus, LibraryBig, RotateCw, ScanText } from 'lucide-react'
+import { useMemo } from 'react'
+import { type BranchLineState, useWorkbench } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { cn, DropdownMenuItem, Icon, ListRow } from '../ui/index.ts'
+import { SidebarLine } from '../ui/SidebarLine.tsx'
+import { documentActions } from './documentActions.ts'
+import type { DocumentBranchLine as Line } from './documentBranch.ts'
+import { DocumentLine } from './DocumentLine.tsx'
+import { libraryTreeOf } from './libraryTree.ts'
+
+/** A line of the sidebar for the documents of a folder or a project. */
+export function DocumentBranchLine({ line, isInProject, isTabStop }: BranchLineState<Line>) {
+  const { t } = useTranslation()
+  const workbench = useWorkbench()
+  const { key, library, row, error, isOpen = false, toggle = () => {} } = line
+  const actions = useMemo(() => documentActions(workbench, library), [workbench, library])
+  const indent = isInProject ? 38 : 22
+  if (row) {
+    return (
+      <DocumentLine
+        {...{ row, actions, isTabStop }}
+        rowKey={key}
+        indent={indent + 16}
+        isSelected={false}
+        onToggle={toggle}
+      />
+    )
+  }
+  if (error !== undefined) {
+    return (
+      <div data-row={key} className="mx-2">
+        <ListRow
+          tabIndex={isTabStop ? 0 : -1}
+          title={error}
+          onClick={() => void libraryTreeOf(library).reload()}
+          style={{ paddingLeft: indent + 18 }}
+          className="text-muted"
+        >
+          <Icon icon={RotateCw} />
+          <span className="truncate">{t('documents.notRead')}</span>
+        </ListRow>
+      </div>
+    )
+  }
+  return (
+    <SidebarLine
+      rowKey={key}
+      isTabStop={isTabStop}
+      name={t('documents.name')}
+      describe={() => ''}
+      menu={
+        <>
+          <DropdownMenuItem asks icon={FilePlus} onSelect={() => void actions.create()}>
+            {t('documents.newFile')}
+          </DropdownMenuItem>
+          <DropdownMenuItem asks icon={FolderPlus} onSelect={() => void actions.createFolder()}>
+            {t('documents.newFolder')}
+          </DropdownMenuItem>
+          <DropdownMenuItem icon={ScanText} onSelect={() => void actions.describe()}>
+            {t('documents.index')}
+          </DropdownMenuItem>
+        </>
+      }
+      className="mx-2"
+    >
+      <ListRow
+        aria-expanded={isOpen}
+        onClick={toggle}
+        style={{ paddingLeft: indent }}
+        className="gap-1.5 pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7 group-has-data-[state=open]/line:pr-7"
+      >
+        <Icon icon={ChevronRight} size="xs" className={cn('text-subtle transition-transform', isOpen && 'rotate-90')} />
+        <Icon icon={LibraryBig} className="text-subtle" />
+        <span className="truncate">{t('documents.name')}</span>
+      </ListRow>
+    </SidebarLine>
+  )
+}
