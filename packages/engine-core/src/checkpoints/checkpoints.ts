@@ -1,5 +1,5 @@
 import { rm } from 'node:fs/promises'
-import { join, relative } from 'node:path'
+import { join, relative, resolve } from 'node:path'
 import {
   assertSafeSessionId,
   type CheckpointSummary,
@@ -21,6 +21,7 @@ import { addCheckpoint, type CheckpointEntry, findCheckpointForRun, readCheckpoi
 import { listFolders } from './exactRepository.ts'
 import { IgnoredFiles } from './ignoredFiles.ts'
 import { isChangedByOthers, replaceFiles } from './replaceFiles.ts'
+import { deriveRewindEffects, type KeptState, needsDecision } from './rewindEffects.ts'
 import { FileRewindJournal, readRunCount, type RewindPlan } from './rewindJournal.ts'
 import { buildWorkspaceDiff } from './workspaceDiff.ts'
 import { deleteCheckpointRefs, WorkspaceHistory } from './workspaceHistory.ts'
@@ -169,32 +170,37 @@ export class Checkpoints {
     })
   }
 
-  /** Puts the files back alone. */
-  async restore(sessionId: string, runCount: number): Promise<void> {
+  /** Puts the files back alone: all of them or some, relative to the session's folder. */
+  async restore(sessionId: string, runCount: number, paths?: readonly string[]): Promise<void> {
+    const wanted = paths && this.#confine(sessionId, paths)
     await this.#atRest(sessionId, async (workspace) => {
       const { history, hasMoved } = await this.#read(sessionId)
       const checkpoint = requireCheckpoint(findCheckpointForRun(history, runCount), hasMoved)
       const tree = await workspace.capture()
-      const { spared } = await compare(workspace, tree, checkpoint, history)
-      const target = await this.#keepTarget(workspace, { ref: checkpoint.ref, tree, kept: spared })
+      const { files, spared } = await compare(workspace, tree, checkpoint, history)
+      const kept = wanted ? [...spared, ...files.filter((path) => !wanted.has(path))] : spared
+      const target = await this.#keepTarget(workspace, { ref: checkpoint.ref, tree, kept })
       const before = await workspace.keep(tree, `${this.#needs.now()}-before-restore`)
       await replaceFiles(workspace, tree, { before, target })
       await workspace.keep(await workspace.capture(), TURN_END, AGENT_END)
     })
   }
 
-  async previewRewind(sessionId: string, runCount: number): Promise<RewindReport> {
+  async previewRewind(sessionId: string, runCount: number, kept?: KeptState): Promise<RewindReport> {
     this.#needs.sessions.requireRest(sessionId)
     return this.#enqueue(
       sessionId,
-      async (workspace) => (await this.#prepareRewind(workspace, sessionId, runCount)).report,
+      async (workspace) => (await this.#prepareRewind(workspace, sessionId, runCount, kept)).report,
     )
   }
 
-  /** Takes back what came after a checkpoint, in the files and in the conversation. */
-  async rewind(sessionId: string, runCount: number): Promise<RewindReport> {
+  /**
+   * Takes back what came after a checkpoint, in the files and in the conversation. A caller that keeps more of the session applies
+   * the effects that it is told of with `nextRewindState`.
+   */
+  async rewind(sessionId: string, runCount: number, keptState?: KeptState): Promise<RewindReport> {
     return this.#atRest(sessionId, async (workspace) => {
-      const { report, tree, checkpoint, kept } = await this.#prepareRewind(workspace, sessionId, runCount)
+      const { report, tree, checkpoint, kept } = await this.#prepareRewind(workspace, sessionId, runCount, keptState)
       requireUnblocked(report)
       if (!checkpoint) return report
       const startedAt = this.#needs.now()
@@ -256,7 +262,7 @@ export class Checkpoints {
     await Promise.all(this.#work.values())
   }
 
-  async #prepareRewind(workspace: WorkspaceHistory, sessionId: string, runCount: number) {
+  async #prepareRewind(workspace: WorkspaceHistory, sessionId: string, runCount: number, state?: KeptState) {
     const { messages, history, hasMoved } = await this.#read(sessionId)
     const isLatest = runCount >= messages.filter(opensTurn).length
     const checkpoint = isLatest ? undefined : requireCheckpoint(findCheckpointForRun(history, runCount), hasMoved)
@@ -270,6 +276,11 @@ export class Checkpoints {
     const { kept = [], restored = [] } = Object.groupBy(files, (path) => (isKept(path) ? 'kept' : 'restored'))
     const shared = restored.filter((path) => changes?.own.has(path))
     const ignoredFiles = this.#listIgnored(sessionId, checkpoint?.createdAt)
+    const effects = state && deriveRewindEffects(state, checkpoint?.runCount ?? runCount)
+    const blockedReasons: RewindReport['blockedReasons'] = (await workspace.isAt(TURN_END, tree))
+      ? []
+      : ['workspace_dirty']
+    if (effects && needsDecision(effects)) blockedReasons.push('team_memory_decision_required')
     const report: RewindReport = {
       messagesRemoved: checkpoint ? countFrom(messages, checkpoint.messageId) : 0,
       filesRestored: restored,
@@ -277,9 +288,17 @@ export class Checkpoints {
       ...(shared.length > 0 && { filesShared: shared }),
       ...(ignoredFiles && { ignoredFiles }),
       ...(tooLarge.length > 0 && { filesTooLarge: tooLarge }),
-      blockedReasons: (await workspace.isAt(TURN_END, tree)) ? [] : ['workspace_dirty'],
+      blockedReasons,
+      ...(effects && { effects }),
     }
     return { report, tree, checkpoint, kept: [...spared, ...kept] }
+  }
+
+  #confine(sessionId: string, paths: readonly string[]): Set<string> {
+    const folder = this.#needs.sessions.resolveFolder(sessionId)
+    const outside = paths.find((path) => !isPathInside(folder, resolve(folder, path)))
+    if (outside !== undefined) throw new Error(`Checkpoint restore path escapes workspace: ${outside}`)
+    return new Set(paths.map((path) => toSlashes(relative(folder, resolve(folder, path)))))
   }
 
   /** What an undo does to files that git ignores. Nothing when agents have edited none. */
@@ -415,7 +434,8 @@ async function compare(
   const since = history.slice(history.indexOf(checkpoint))
   await workspace.convert(since.flatMap((entry) => [entry.ref, entry.left ?? []].flat()))
   const differences = await workspace.listDifferences(tree, ref)
-  const ignored = await workspace.listLeftOut(ref, await workspace.listDifferences(ref, tree, { added: true }))
+  const added = await workspace.listDifferences(ref, tree, { added: true })
+  const ignored = workspace.holdsAllFiles ? await workspace.listLeftOut(ref, added) : added
   const now = workspace.leftOut
   const [then = {}, ...later] = await workspace.readLeftOut(since.map((entry) => entry.ref))
   const large = new Set([then, ...later, now].flatMap((leftOut) => Object.keys(leftOut)))

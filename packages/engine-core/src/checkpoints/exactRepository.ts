@@ -1,7 +1,10 @@
 import { createHash } from 'node:crypto'
 import { existsSync, type Stats } from 'node:fs'
 import { copyFile, lstat, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
+import { isPathInside } from '@loomdesk/engine-shared'
+import { resolveRealPath } from '../access/index.ts'
 import {
   copyIndex,
   GitError,
@@ -72,6 +75,14 @@ export class ExactRepository {
   /** Where the files of the repository lie, and the folder in them. Fails where there is no repository. */
   findPlace(): Promise<Pick<Places, 'workTree' | 'prefix'>> {
     return this.#open()
+  }
+
+  /**
+   * In a home folder, only what its repository follows is taken in: people keep their settings that way, and all else there may
+   * be a hundred gigabytes.
+   */
+  get isHome(): boolean {
+    return isPathInside(resolveRealPath(this.#folder), resolveRealPath(homedir()))
   }
 
   /** Takes the files in as they are now, ignored ones excepted. */
@@ -162,7 +173,9 @@ export class ExactRepository {
     const isOutdated = isOfOther && (await readText(stateBeside(known))) !== state
     const [changed, added, ignored, special, formerly] = await Promise.all([
       this.#list(['diff-files', '--name-only', '--relative', '--ignore-submodules=all', '-z', ...here], { index }),
-      this.#list(['ls-files', '--others', '--exclude-standard', '-z', ...here], { index }),
+      this.isHome
+        ? this.#listFollowedSince(index)
+        : this.#list(['ls-files', '--others', '--exclude-standard', '-z', ...here], { index }),
       // Git tracks them all the same.
       isOutdated
         ? this.#listRepository(['ls-files', '--cached', '--ignored', '--exclude-standard', '-z', '--', '.'])
@@ -191,6 +204,12 @@ export class ExactRepository {
     if (known !== this.indexPath) await writeFile(stateBeside(this.indexPath), state)
     await rename(index, this.indexPath)
     return { tree: tree.trim(), leftOut }
+  }
+
+  async #listFollowedSince(index: string): Promise<string[]> {
+    const args = ['ls-files', '-z', '--', '.']
+    const known = new Set(await this.#list(args, { index }))
+    return (await this.#listRepository(args)).filter((path) => !known.has(path))
   }
 
   /** Which files have to be taken in, and which the index must not know any more. Some of them may be committed. */

@@ -1,12 +1,9 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { createRepository } from '../../../../test/support/repository.ts'
-import { Checkpoints } from './checkpoints.ts'
-
-const message: ProviderMessage = { id: 'first', role: 'user', content: 'Go on.' }
+import { openLoneCheckpoints } from './openLone.fixture.ts'
 
 test('a comparison tells text from what is none, and what is gone from what is only too large to read', async () => {
   const root = useFolder()
@@ -14,24 +11,7 @@ test('a comparison tells text from what is none, and what is gone from what is o
   const { folder } = createRepository(join(root, 'project'), files)
   const write = (name: string, contents: string | Buffer) => writeFileSync(join(folder, name), contents)
   write('picture', Buffer.from([0xff, 0xd8, 0]))
-  let metadata = {}
-  const checkpoints = new Checkpoints({
-    dataDir: root,
-    now: Date.now,
-    engine: {
-      get: async () => ({ metadata }) as never,
-      readMessages: async () => [message],
-      updateMetadata: async (_, change) => void (metadata = change(metadata)),
-    },
-    sessions: {
-      isKnown: () => true,
-      resolveFolder: () => folder,
-      readMessages: async () => [message],
-      cutConversation: async () => {},
-      change: (_, work) => work(),
-      requireRest() {},
-    },
-  })
+  const checkpoints = openLoneCheckpoints(root, folder)
   await checkpoints.take('s')
   write('a.txt', 'one\r\nTWO\r\n')
   write('picture', Buffer.from([0xff, 0xd9, 0]))

@@ -96,6 +96,11 @@ export class WorkspaceHistory {
     return new Set(held.map((path) => join(folder, path)))
   }
 
+  /** Of a home folder, a state holds what git follows alone. Whatever came to it since may have been there before. */
+  get holdsAllFiles(): boolean {
+    return !this.#exact.isHome
+  }
+
   /** What the last capture has left out because it was too large. */
   get leftOut(): Capture['leftOut'] {
     return this.#captured?.leftOut ?? {}

@@ -28,8 +28,52 @@ export interface RewindReport {
   ignoredFiles?: { restored: string[]; kept: string[] }
   /** Changed files of more than 50 MB that are not committed. Nobody knows how they were, so they stay. */
   filesTooLarge?: string[]
-  /** Why it cannot be done now. "workspace_dirty": somebody has changed files since the last turn. */
-  blockedReasons: 'workspace_dirty'[]
+  /**
+   * Why it cannot be done now. "workspace_dirty": somebody has changed files since the last turn.
+   * "team_memory_decision_required": the caller has to say what becomes of what the team has learnt since.
+   */
+  blockedReasons: ('team_memory_decision_required' | 'workspace_dirty')[]
+  /** For a caller that has said what else it keeps of the session. */
+  effects?: RewindEffects
+}
+
+/** What a program keeps of a session, and an undo makes invalid. */
+export interface RewindState {
+  runs?: readonly RewindItem[]
+  tools?: readonly RewindItem[]
+  approvals?: readonly RewindItem[]
+  queue?: readonly RewindItem[]
+  artifacts?: readonly RewindItem[]
+  plans?: readonly RewindItem[]
+  tasks?: readonly RewindItem[]
+  teamMemory?: readonly RewindItem[]
+  /** The session's account of itself, and the last run that it covers. */
+  sessionContinuity?: { coveredRunCount?: number }
+}
+
+export interface RewindItem {
+  id: string
+  /** Of the turn that has brought it, from 1 on. What has none is older than all. */
+  runCount?: number
+}
+
+/** The ids of what comes from turns that are taken back, and what becomes of what is remembered. */
+export interface RewindEffects {
+  runsInvalidated: string[]
+  toolsInvalidated: string[]
+  approvalsInvalidated: string[]
+  queueCancelled: string[]
+  /** They stay where they are kept. */
+  artifactsDetached: string[]
+  plansInvalidated: string[]
+  tasksInvalidated: string[]
+  sessionContinuity: 'mark-stale' | 'preserve'
+  memory: {
+    individual: 'preserve'
+    organization: 'preserve'
+    /** "rewind" forgets what the team has learnt since. Any other decision of the caller keeps it. */
+    team: string
+  }
 }
 
 /** A file of a session's folder that is no longer as it was at a checkpoint. */
