@@ -23,15 +23,14 @@ export async function bench(): Promise<Measurement[]> {
   const base = openBase({ dataDir: join(folder, 'data'), homeDir, host: 'desktop', log: silentLog })
   const lifecycle = new HookLifecycle({ ...base, isIsolated: () => false, confirmations: new Confirmations(base) })
   const payload = { tool_call: { name: 'run_commands', input: { commands: ['npm test'] } } }
+  const ids = { sessionId: 'bench', runId: 'bench', correlationId: 'bench' }
   const place = { projectPath: folder, workspaceRoot: folder }
   const bare: number[] = []
   const executed: number[] = []
   try {
     for (let round = 0; round < ROUNDS; round += 1) {
       bare.push(await time(() => runBare(hook, JSON.stringify(payload), folder)))
-      executed.push(
-        await time(() => lifecycle.run({ hookName: 'tool_call', sessionId: 'bench', place, describe: () => payload })),
-      )
+      executed.push(await time(() => lifecycle.run({ hookName: 'tool_call', ...ids, place, describe: () => payload })))
       await delay(20)
     }
     const baseline = { name: 'the bare program', value: median(bare) }

@@ -149,6 +149,18 @@ test('a hook has a person asked in every mode, about what it has made of the cal
   expect(listCards()).toHaveLength(1)
 })
 
+test('a hook that prints a broken answer says so, and the call passes', async () => {
+  const { server, start, waitUntilIdle, invoke, listOut } = await openWorld({
+    '~/.tarvo/hooks/tool_call.sh': String.raw`echo Checked; printf 'HOOK_CONTROL\t{"cancel": true,}\n'`,
+  })
+  server.play([[command('touch ../out/done')], 'Done.'])
+  const sessionId = await start('Go', 'yolo')
+  await waitUntilIdle(sessionId)
+  expect(listOut()).toEqual(['done'])
+  const [run] = await invoke('hook:runs', { sessionId })
+  expect(run).toMatchObject({ statuses: ['completed'], error: expect.stringContaining('HOOK_CONTROL: ') })
+})
+
 test('a stop ends a hanging hook with all that it has started', async () => {
   const { server, start, listOut, readOut, invoke } = await openWorld({
     '~/.tarvo/hooks/tool_call.sh': 'sleep 600 & echo $! > $OUT/child; wait',
@@ -196,6 +208,8 @@ test('an agent does not wait for the hooks that record its work, and reads later
   write({ '~/go': '' })
   await expect.poll(() => listOut().length).toBe(5)
   await expect.poll(async () => (await invoke('hook:runs', { sessionId })).length).toBe(5)
+  const runs = await invoke('hook:runs', { sessionId })
+  expect(new Set(runs.map(({ correlationId }) => correlationId)).size).toBe(5)
 
   await invoke('session:send', { sessionId, text: 'Mend' })
   await waitUntilIdle(sessionId)

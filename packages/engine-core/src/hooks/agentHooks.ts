@@ -42,21 +42,29 @@ export function createHookConfigFileHooks({
     hookName: HookEvent,
     snapshot: AgentRuntimeSnapshot,
     describe: () => object,
-    signal?: AbortSignal,
+    { toolCallId, signal }: { toolCallId?: string; signal?: AbortSignal | undefined } = {},
   ) => {
+    const { conversationId: runId = sessionId } = snapshot
     const place = getPlace(snapshot.sessionId)
     const context = { rootSessionId: sessionId, workspacePath: place?.workspaceRoot, now }
     return lifecycle.run({
       hookName,
       sessionId,
+      runId,
+      correlationId: [runId, hookName, toolCallId].filter(Boolean).join(':'),
       place,
       describe: () => ({ ...createPayloadBase(hookName, snapshot, context), ...describe() }),
       signal,
     })
   }
-  const runAside = async (hookName: HookEvent, snapshot: AgentRuntimeSnapshot, describe: () => object) => {
+  const runAside = async (
+    hookName: HookEvent,
+    snapshot: AgentRuntimeSnapshot,
+    describe: () => object,
+    toolCallId?: string,
+  ) => {
     try {
-      const control = await run(hookName, snapshot, describe)
+      const control = await run(hookName, snapshot, describe, { toolCallId })
       if (control?.context) messages.enqueue(keyOf(snapshot), `[Hook ${hookName}] ${control.context}`)
     } catch (error) {
       leveledLog(logger, 'warn', `${hookName} hook failed`, { err: error, sessionId })
@@ -73,9 +81,11 @@ export function createHookConfigFileHooks({
     },
     async beforeModel({ snapshot }) {
       const key = keyOf(snapshot)
-      const prompt = snapshot.messages.findLast(
-        ({ role, metadata }) => role === 'user' && !metadata?.internal && metadata?.kind === undefined,
-      )
+      // An agent that goes on by itself after a restart finds older ones, of which hooks have heard.
+      const lastAnswer = snapshot.messages.findLastIndex(({ role }) => role === 'assistant')
+      const prompt = snapshot.messages
+        .slice(lastAnswer + 1)
+        .findLast(({ role, metadata }) => role === 'user' && !metadata?.internal && metadata?.kind === undefined)
       if (prompt && toldPrompts.get(key) !== prompt.id) {
         toldPrompts.set(key, prompt.id)
         void runAside('prompt_submit', snapshot, () => describePrompt(prompt, stripNotes))
@@ -83,10 +93,15 @@ export function createHookConfigFileHooks({
       const context = messages.drain(key)
       return context === undefined ? undefined : { context }
     },
-    beforeTool: (call) => run('tool_call', call.snapshot, () => describeToolCall(call), call.signal),
+    beforeTool(call) {
+      const { toolCall, snapshot, signal } = call
+      return run('tool_call', snapshot, () => describeToolCall(call), { toolCallId: toolCall.toolCallId, signal })
+    },
     async afterTool(call) {
-      void runAside('tool_result', call.snapshot, () => describeToolResult(call))
-      if (hasFailed(call.result)) void runAside('tool_failure', call.snapshot, () => describeToolFailure(call))
+      const { toolCall, snapshot, result } = call
+      void runAside('tool_result', snapshot, () => describeToolResult(call), toolCall.toolCallId)
+      if (!hasFailed(result)) return
+      void runAside('tool_failure', snapshot, () => describeToolFailure(call), toolCall.toolCallId)
     },
     async afterRun({ snapshot, result }) {
       const { status, error } = result

@@ -4,7 +4,10 @@ import { formatError, isRecord, TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars }
 /** How much a hook may tell an agent at once. */
 const MAX_CONTEXT_CHARS = 20_000
 
-/** Reads what a hook has printed. All but its last line with the mark is free text, unless the whole is JSON. */
+/**
+ * Reads what a hook has printed. All but its last line with the mark is free text, unless the whole is JSON. Only such a line can
+ * be broken.
+ */
 export function parseStdout(output: string): { parsedJson?: unknown; parseError?: string } {
   const lines = output.split('\n').map((line) => line.trim())
   const controls = lines.filter((line) => line.startsWith('HOOK_CONTROL\t'))
@@ -13,7 +16,7 @@ export function parseStdout(output: string): { parsedJson?: unknown; parseError?
   try {
     return { parsedJson: JSON.parse(candidate) }
   } catch (error) {
-    return { parseError: formatError(error) }
+    return controls.length > 0 ? { parseError: formatError(error) } : {}
   }
 }
 

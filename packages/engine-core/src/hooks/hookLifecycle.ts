@@ -1,19 +1,13 @@
 import { dirname, join, relative } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { BeforeToolControl } from '@loomdesk/engine-agents'
-import {
-  type EngineLogger,
-  formatError,
-  type HookEvent,
-  type HookRunSummary,
-  leveledLog,
-} from '@loomdesk/engine-shared'
+import { type EngineLogger, formatError, type HookRunSummary, leveledLog } from '@loomdesk/engine-shared'
 import type { InstructionHome } from '../instructions/index.ts'
 import { inferHookCommand } from './hookCommand.ts'
 import { mergeHookControls } from './hookControl.ts'
 import { type HookContent, type HookFile, listHookConfigFiles, readHookContent, readHookSum } from './hookFiles.ts'
 import { appendHookLogEntry, sanitizeHookLog } from './hookLog.ts'
-import { type HookResult, runHook } from './runHook.ts'
+import { type HookLimits, type HookResult, runHook } from './runHook.ts'
 
 /** Whose hooks are meant. Without a place, they are the person's own alone. */
 export interface HookPlace {
@@ -29,16 +23,14 @@ export interface ListedHook extends HookFile {
   sha256?: string
 }
 
-export interface HookRunRequest {
-  hookName: HookEvent
-  sessionId: string
+export interface HookRunRequest extends Pick<HookRunSummary, 'correlationId' | 'hookName' | 'runId' | 'sessionId'> {
   place: HookPlace | undefined
   /** What the hooks read. It is made only for those that there are. */
   describe: () => object
   signal?: AbortSignal | undefined
 }
 
-export interface HooksNeeds extends InstructionHome {
+export interface HooksNeeds extends InstructionHome, HookLimits {
   /** Holds the log of hooks. */
   dataDir: string
   logger?: EngineLogger | undefined
@@ -47,6 +39,10 @@ export interface HooksNeeds extends InstructionHome {
     has(hook: BroughtHook): boolean
     set(hook: BroughtHook, isConfirmed: boolean): Promise<void>
   }
+  /** Where all hooks work. The session's folder when absent. */
+  cwd?: string
+  /** Told how the hooks of each moment have gone. */
+  onRunSummary?: (summary: HookRunSummary) => void
 }
 
 /** A hook that a project brings, with the content that a person has to confirm. */
@@ -131,25 +127,27 @@ export class HookLifecycle {
     hooks: readonly { file: HookFile; command: readonly string[] }[],
     request: HookRunRequest,
   ): Promise<BeforeToolControl | undefined> {
-    const { hookName, sessionId, place, signal } = request
+    const { hookName, sessionId, runId, correlationId, place, signal } = request
     const { homeDir, now } = this.#needs
     const payload = JSON.stringify(request.describe())
     const startedAt = new Date(now()).toISOString()
     const homePath = dirname(homeDir)
-    const folders = { cwd: place?.workspaceRoot ?? homePath, homePath }
+    const folders = { cwd: this.#needs.cwd ?? place?.workspaceRoot ?? homePath, homePath }
     const ending = signal ? AbortSignal.any([signal, this.#disposing.signal]) : this.#disposing.signal
     const results: HookResult[] = []
     for (const { file, command } of hooks) {
       // The later one sees what the earlier one has left.
       // oxlint-disable-next-line no-await-in-loop
-      const result = await runHook(command, payload, folders, ending)
+      const result = await runHook(command, payload, folders, this.#needs, ending)
       results.push(result)
       this.#log(request, file, result, startedAt)
     }
     const error = results.findLast((result) => result.error !== undefined)?.error
     this.#remember({
       sessionId,
+      runId,
       hookName,
+      correlationId,
       startedAt,
       finishedAt: new Date(now()).toISOString(),
       statuses: results.map(({ status }) => status),
@@ -195,9 +193,11 @@ export class HookLifecycle {
   #remember(summary: HookRunSummary): void {
     const summaries = [...(this.#summaries.get(summary.sessionId) ?? []), summary]
     this.#summaries.set(summary.sessionId, summaries.slice(-MAX_SUMMARIES))
+    this.#needs.onRunSummary?.(summary)
   }
 
-  #log({ hookName, sessionId }: HookRunRequest, { path }: HookFile, result: HookResult, at: string): void {
+  #log(request: HookRunRequest, { path }: HookFile, result: HookResult, at: string): void {
+    const { hookName, sessionId, runId, correlationId } = request
     const { dataDir, logger } = this.#needs
     const { status, exitCode, error, output } = result
     if (status !== 'completed' && error !== undefined) {
@@ -205,7 +205,8 @@ export class HookLifecycle {
     }
     try {
       const logPath = process.env.TARVO_HOOKS_LOG_PATH?.trim() || join(dataDir, 'logs', 'hooks.jsonl')
-      appendHookLogEntry(logPath, { at, sessionId, hookName, path, status, exitCode, error, output })
+      const entry = { at, sessionId, runId, correlationId, hookName, path, status, exitCode, error, output }
+      appendHookLogEntry(logPath, entry)
     } catch (failure) {
       leveledLog(logger, 'warn', 'The log of hooks could not be written', { err: failure })
     }

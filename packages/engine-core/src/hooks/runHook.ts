@@ -23,10 +23,17 @@ export interface HookResult {
   output: string
 }
 
-const TIMEOUT_MS = 120_000
-
-/** Of each output, the beginning and the end. What a hook answers stands in its last line. */
-const OUTPUT_LIMIT = 1024 * 1024
+export interface HookLimits {
+  /** 120 seconds when absent. */
+  timeoutMs?: number
+  /**
+   * How much of each output is kept: the beginning and the end, since what a hook answers stands in its last line. 1 MB when
+   * absent, all for 0.
+   */
+  outputLimitBytes?: number
+  /** Added to the environment of hooks. */
+  env?: NodeJS.ProcessEnv
+}
 
 /** With this exit code a hook refuses a call, and says why where programs write their errors. */
 const REFUSAL = 2
@@ -36,16 +43,17 @@ export async function runHook(
   command: readonly string[],
   payload: string,
   { cwd, homePath }: HookPlace,
+  { timeoutMs = 120_000, outputLimitBytes = 1024 * 1024, env: ownEnv }: HookLimits,
   signal?: AbortSignal,
 ): Promise<HookResult> {
   const [program = '', ...args] = command
-  const stdout = createRollingCollector(OUTPUT_LIMIT, 0)
-  const stderr = createRollingCollector(OUTPUT_LIMIT, 0)
+  const stdout = createRollingCollector(outputLimitBytes || Infinity, 0)
+  const stderr = createRollingCollector(outputLimitBytes || Infinity, 0)
   const timeout = new AbortController()
-  const timer = setTimeout(() => timeout.abort(), TIMEOUT_MS)
+  const timer = setTimeout(() => timeout.abort(), timeoutMs)
   const read = () => [stdout.snapshot().text, stderr.snapshot().text] as const
   try {
-    const env = getUserEnvironment()
+    const env = { ...getUserEnvironment(), ...ownEnv }
     const end = await runProcess(
       {
         executable: findProgram(program, env),
@@ -64,17 +72,20 @@ export async function runHook(
     if (end.wasStopped) {
       return signal?.aborted
         ? { status: 'stopped', output }
-        : { status: 'timed_out', error: `no end within ${TIMEOUT_MS / 1000} s`, output }
+        : { status: 'timed_out', error: `no end within ${timeoutMs / 1000} s`, output }
     }
     const { exitCode, exitSignal } = end
     if (exitCode === null) return { status: 'failed', error: `ended by ${exitSignal}`, output }
     const refusal = exitCode === REFUSAL ? { cancel: true, context: shortenContext(errors.trim()) } : undefined
-    const control = mergeHookControls(parseHookControl(parseStdout(text).parsedJson), refusal)
+    const { parsedJson, parseError } = parseStdout(text)
+    const control = mergeHookControls(parseHookControl(parsedJson), refusal)
+    const isFailure = exitCode !== 0 && !refusal
+    const error = isFailure ? `exit code ${exitCode}: ${errors.trim()}` : parseError && `HOOK_CONTROL: ${parseError}`
     return {
       status: 'completed',
       exitCode,
       ...(control && { control }),
-      ...(exitCode !== 0 && !refusal && { error: `exit code ${exitCode}: ${errors.trim()}` }),
+      ...(error !== undefined && { error }),
       output,
     }
   } catch (error) {

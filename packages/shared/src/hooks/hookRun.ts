@@ -14,7 +14,11 @@ export type HookEvent =
 /** How the hooks of one moment have gone. */
 export interface HookRunSummary {
   sessionId: string
+  /** The conversation of the agent at whose work they ran. */
+  runId: string
   hookName: HookEvent
+  /** Ends in the id of the tool call that they were about, if any. */
+  correlationId: string
   /** As ISO 8601. */
   startedAt: string
   finishedAt: string

@@ -40,14 +40,18 @@ export default {
     'hook:runs': [
       {
         sessionId: 's',
+        runId: 'r',
         hookName: 'tool_call',
+        correlationId: 'r:tool_call:1',
         startedAt: '2027-01-01T10:00:00Z',
         finishedAt: '2027-01-01T10:00:01Z',
         statuses: ['completed'],
       },
       {
         sessionId: 's',
+        runId: 'r',
         hookName: 'tool_result',
+        correlationId: 'r:tool_result:1',
         startedAt: '2027-01-01T09:59:00Z',
         finishedAt: '2027-01-01T10:00:01Z',
         statuses: ['timed_out'],
