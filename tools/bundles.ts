@@ -8,8 +8,8 @@ export const mainProcess: InlineConfig = {
   configFile: false,
   root: projectRoot,
   logLevel: 'warn',
-  // They start programs of their own that no bundle can hold.
-  ssr: { noExternal: true, external: ['@lydell/node-pty', 'trash', 'typescript'] },
+  // They bring programs of their own that no bundle can hold.
+  ssr: { noExternal: true, external: ['@lydell/node-pty', 'sharp', 'trash', 'typescript'] },
   build: {
     ssr: true,
     target: 'node24',

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { DocumentEntry } from '@loomdesk/ipc/areas/documents'
+import sharp from 'sharp'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
@@ -226,4 +227,43 @@ test('a temporary document is there for a day, unless a person keeps it', async 
   removeExpiredFiles(base)
   expect(names(await library.list())).toEqual([['.loom-temporary', []], 'kept.md'])
   expect(base.logged).toEqual([])
+})
+
+async function measure(path: string) {
+  const { width, height, format } = await sharp(join(docs, path)).metadata()
+  return [width, height, format]
+}
+
+test('a picture is cut, resized and turned as people see it, into another file', async () => {
+  const invoke = await open()
+  const library = { folderPath: folder }
+  // As a phone stores it: 60 wide and 40 high, to be turned by a quarter.
+  const photo = sharp({ create: { width: 60, height: 40, channels: 3, background: '#f00' } })
+  write(['docs/photo.jpg', await photo.withMetadata({ orientation: 6 }).jpeg().toBuffer()])
+  const change = (outputPath: string, how: object = {}) =>
+    invoke('documents:image', { ...library, inputPath: 'photo.jpg', outputPath, ...how })
+  await change('upright.webp')
+  expect(await measure('upright.webp')).toEqual([40, 60, 'webp'])
+  await change('all.png', { crop: { width: 20, height: 60 }, resize: { width: 30, height: 30 }, rotate: 45 })
+  expect(await measure('all.png')).toEqual([42, 42, 'png'])
+  await expect(change('all.png')).rejects.toThrow('requiere expectedDigest')
+  await expect(change('x.png', { crop: { width: 41, height: 10 } })).rejects.toThrow('El recorte supera')
+  await expect(change('x.gif')).rejects.toThrow('Formato de imagen no soportado: .gif')
+  await expect(change('x')).rejects.toThrow('sin extensión')
+})
+
+test('a spreadsheet begins with its first cells, and nobody changes one that they have not read', async () => {
+  const invoke = await open()
+  const file = { folderPath: folder, path: 'new.xlsx' }
+  const save = (value: string, expectedDigest?: string) =>
+    invoke('documents:writeSpreadsheet', {
+      ...file,
+      expectedDigest,
+      sheets: [{ name: 'A', cells: [{ row: 0, column: 0, value }] }],
+    })
+  const { digest } = await save('first')
+  await expect(save('second')).rejects.toThrow('requiere expectedDigest')
+  await save('second', digest)
+  await expect(save('third', digest)).rejects.toThrow('cambió desde la lectura')
+  expect(await invoke('documents:readSpreadsheet', file)).toMatchObject({ sheets: [{ rows: [['second']] }] })
 })

@@ -6,7 +6,7 @@ import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { DocumentEntry } from '@loomdesk/ipc/areas/documents'
 import { IGNORED_NAMES } from '../files/index.ts'
 import { errorFrom } from './documentError.ts'
-import { documentMimeFor } from './documentMime.ts'
+import { documentMimeFor } from '../../shared/documents/documentMime.ts'
 import { type DocumentRoot, isArtifactsName, locateDocument } from './documentRoot.ts'
 
 /** A library can be a whole disk. */

@@ -1,3 +1,4 @@
+import { posix } from 'node:path'
 import {
   documentChannels,
   type DocumentLibrary,
@@ -11,8 +12,11 @@ import type { SessionManager } from '../sessions/index.ts'
 import { revealPath } from '../system/index.ts'
 import { DocumentService, type DocumentServiceNeeds } from './documentService.ts'
 import { DocumentWatcher } from './documentWatcher.ts'
+import { office } from './office/index.ts'
 import { MAX_PANEL_FILE_BYTES, type OpenLibrary } from './openLibrary.ts'
 import { startTemporaryCleanup } from './temporaryFiles.ts'
+import { transformImage } from './transformImage.ts'
+import { writeSpreadsheet } from './writeSpreadsheet.ts'
 
 interface Needs extends ServiceBase, Pick<DocumentServiceNeeds, 'folders'> {
   projects: { readProject: DocumentServiceNeeds['readProject'] }
@@ -44,14 +48,7 @@ export function openDocuments({ projects, sessions, ...base }: Needs) {
     return library
   }
 
-  const {
-    'documents:readSpreadsheet': _readSpreadsheet,
-    'documents:writeSpreadsheet': _writeSpreadsheet,
-    'documents:readWord': _readWord,
-    'documents:image': _image,
-    'documents:index': _index,
-    ...builtChannels
-  } = documentChannels
+  const { 'documents:index': _index, ...builtChannels } = documentChannels
   const channels = serve(builtChannels, {
     async 'documents:list'({ path, ...request }) {
       const library = await show(request)
@@ -66,6 +63,17 @@ export function openDocuments({ projects, sessions, ...base }: Needs) {
       const { content, ...document } = await library.readBinary(path, { maxBytes: MAX_PANEL_FILE_BYTES })
       return { ...document, contentBase64: content.toString('base64') }
     },
+    async 'documents:readSpreadsheet'({ path, ...request }) {
+      const library = await show(request)
+      const { content, digest } = await library.readBinary(path, { maxBytes: MAX_PANEL_FILE_BYTES })
+      const { sheets, isChangeable } = await office.readWorkbook(content)
+      return { sheets, digest, ...(!isChangeable && { isReadOnly: true as const }) }
+    },
+    async 'documents:readWord'({ path, ...request }) {
+      const library = await show(request)
+      const { content } = await library.readBinary(path, { maxBytes: MAX_PANEL_FILE_BYTES })
+      return office.readWordAsHtml(content, posix.basename(path))
+    },
     async 'documents:reveal'({ path, ...request }) {
       const library = await service.open(request)
       await revealPath(library.locate(path))
@@ -73,6 +81,14 @@ export function openDocuments({ projects, sessions, ...base }: Needs) {
     async 'documents:write'({ path, content, encoding, expectedDigest, ...request }) {
       const library = await service.open(request)
       return library.write(path, content, { encoding, expectedDigest })
+    },
+    async 'documents:writeSpreadsheet'({ path, sheets, expectedDigest, ...request }) {
+      const library = await service.open(request)
+      return writeSpreadsheet(library, path, sheets, { expectedDigest })
+    },
+    async 'documents:image'({ inputPath, outputPath, crop, resize, rotate, ...request }) {
+      const library = await service.open(request)
+      return transformImage(library, { inputPath, outputPath, crop, resize, rotate })
     },
     async 'documents:import'({ path, sourcePath, ...request }) {
       const library = await service.open(request)

@@ -8,7 +8,7 @@ import type { DocumentReading, WrittenDocument } from '@loomdesk/ipc/areas/docum
 import type { TextEncoding } from '@loomdesk/ipc/areas/fs'
 import { openJudgedFile, readOpenedFile, type ReadOptions, readText } from '../files/index.ts'
 import { DocumentServiceError, errorFrom, invalidOperation, missingDocument } from './documentError.ts'
-import { documentMimeFor, isBinaryMime } from './documentMime.ts'
+import { documentMimeFor, isBinaryMime } from '../../shared/documents/documentMime.ts'
 import {
   type DocumentRoot,
   locateDocument,

@@ -1,6 +1,6 @@
 import type { DocumentReading } from '@loomdesk/ipc/areas/documents'
 import { DocumentServiceError, invalidOperation } from './documentError.ts'
-import { isTextMime } from './documentMime.ts'
+import { isTextMime } from '../../shared/documents/documentMime.ts'
 import type { ListedDocument, MayRead } from './listDocuments.ts'
 
 export interface SearchHit {

@@ -97,13 +97,16 @@ export interface WordPreview {
   conversionErrors: string[]
 }
 
-const side = z.int().positive()
+const side = (label: string) => {
+  const problem = `${label} debe ser un entero positivo`
+  return z.int(problem).positive(problem)
+}
+const size = z.strictObject({ width: side('El ancho'), height: side('El alto') })
 
 const ImageTransform = z.strictObject({
   /** Cuts this much from the middle. */
-  crop: z.strictObject({ width: side, height: side }).optional(),
-  resize: z
-    .strictObject({ width: side, height: side })
+  crop: size.optional(),
+  resize: size
     .partial()
     .refine(({ width, height }) => width !== undefined || height !== undefined)
     .optional(),
@@ -157,7 +160,12 @@ export const documentChannels = {
     DocumentInput.extend({ beginning: z.literal(true).optional(), known: z.string().optional() }),
   ).answers<DocumentReading>(),
   'documents:readBinary': channel(reading, DocumentInput).answers<DocumentBytes>(),
-  'documents:readSpreadsheet': channel(reading, DocumentInput).answers<{ sheets: Sheet[]; digest: string }>(),
+  'documents:readSpreadsheet': channel(reading, DocumentInput).answers<{
+    sheets: Sheet[]
+    digest: string
+    /** Only .xlsx files can be changed: others would lose what they hold besides values. */
+    isReadOnly?: true
+  }>(),
   'documents:readWord': channel(reading, DocumentInput).answers<WordPreview>(),
   /** Shows the document in the system's file manager. */
   'documents:reveal': channel(inWindow, DocumentInput).answers<void>(),

@@ -2,3 +2,4 @@ export { resolveTarvoBuildEnv, withResolvedTarvoBuildEnv } from './buildEnvironm
 export { augmentNodeCommandForDebug } from './debug.ts'
 export { getDefaultShell, getShellArgs } from './shell.ts'
 export { locateProgram } from './programFile.ts'
+export { SpareThread } from './spareThread.ts'

@@ -1,5 +1,3 @@
-import { extname } from 'node:path'
-
 const office = 'application/vnd.openxmlformats-officedocument'
 const openDocument = 'application/vnd.oasis.opendocument'
 
@@ -59,7 +57,7 @@ const byExtension: ReadonlyMap<string, string> = new Map(
 
 /** Tells the media type of a file by its name. */
 export function documentMimeFor(path: string): string {
-  const extension = extname(path).slice(1).toLowerCase()
+  const [, extension = ''] = /[^/\\]\.([^./\\]*)$/.exec(path.toLowerCase()) ?? []
   // Names such as README, Makefile and .gitignore are those of texts.
   return byExtension.get(extension) ?? (extension === '' ? 'text/plain' : 'application/octet-stream')
 }

@@ -1,0 +1,67 @@
+import { ARTIFACT_HTML_CSP } from '../../shared/documents/artifactHtml.ts'
+import { documentMimeFor } from '../../shared/documents/documentMime.ts'
+
+interface LayoutParts {
+  title: string
+  /** HTML with the slots "{{titulo}}" and "{{contenido}}". */
+  template: string
+  /** HTML. */
+  content: string
+  /** CSS. */
+  styles: string
+  /** Files that the others name as "assets/<name>". */
+  assets?: ReadonlyMap<string, Uint8Array>
+}
+
+/** Makes one page that loads nothing: its styles stand in it, and so do its pictures and fonts. */
+export function composeLayoutHtml({ title, template, content, styles, assets = new Map() }: LayoutParts): string {
+  const slots = { titulo: escapeTitle(title), contenido: content }
+  // All at once, so that neither slot is looked for in what the other one got.
+  const filled = template.replaceAll(/\{\{(titulo|contenido)\}\}/g, (_, slot: keyof typeof slots) => slots[slot])
+  const block = `<style>${styles.replaceAll(/<\/style/gi, String.raw`<\/style`)}</style>`
+  return insertPolicy(embedAssets(insertStyles(filled, block), assets), block)
+}
+
+function escapeTitle(title: string): string {
+  return title.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+}
+
+function insertStyles(html: string, block: string): string {
+  const headEnd = findTag(html, /<\/head\s*>/i)
+  if (headEnd) return insert(html, headEnd.start, block)
+  const head = `<head>${block}</head>`
+  const body = findTag(html, /<body(?=[\s>])/i)
+  if (body) return insert(html, body.start, head)
+  const [doctype = ''] = /^\s*<!doctype[^>]*>/i.exec(html) ?? []
+  return insert(html, doctype.length, head)
+}
+
+/** The policy comes before all that it is to hold for. */
+function insertPolicy(html: string, block: string): string {
+  const policy = `<meta http-equiv="Content-Security-Policy" content="${ARTIFACT_HTML_CSP}">`
+  const head = findTag(html, /<head(?:\s[^>]*)?>/i)
+  // Whoever closes a head need not have opened it.
+  return insert(html, head?.end ?? Math.max(0, html.indexOf(block.slice(0, '<style>'.length))), policy)
+}
+
+function embedAssets(html: string, assets: ReadonlyMap<string, Uint8Array>): string {
+  // "photo.png" is also the beginning of "photo.png.bak".
+  const names = [...assets.keys()].toSorted((a, b) => b.length - a.length)
+  if (names.length === 0) return html
+  const anyName = names.map((name) => name.replaceAll(/\W/g, String.raw`\$&`)).join('|')
+  const reference = new RegExp(String.raw`(?<![\w/.-])(?:\./)?assets/(${anyName})(?![\w-]|\.\w)`, 'g')
+  return html.replace(reference, (_, name: string) => {
+    return `data:${documentMimeFor(name)};base64,${Buffer.from(assets.get(name)!).toString('base64')}`
+  })
+}
+
+/** Finds the first tag that stands in no comment. */
+function findTag(html: string, tag: RegExp): { start: number; end: number } | undefined {
+  const withoutComments = html.replaceAll(/<!--[^]*?-->/g, (comment) => ' '.repeat(comment.length))
+  const found = tag.exec(withoutComments)
+  return found ? { start: found.index, end: found.index + found[0].length } : undefined
+}
+
+function insert(html: string, at: number, text: string): string {
+  return html.slice(0, at) + text + html.slice(at)
+}

@@ -1,0 +1,28 @@
+import { locateProgram, SpareThread } from '@loomdesk/engine-shared'
+import type { OfficeAnswer, OfficeTask, OfficeWork } from './office.process.ts'
+
+export type { SheetChange } from './changeWorkbook.ts'
+
+const MAX_WORKING_MS = 60_000
+
+const thread = new SpareThread(locateProgram('office', import.meta.url), { maxMemoryMb: 2048 })
+
+/** Reads or changes an office file. No file holds up the application, however it is made. */
+async function run<Name extends keyof OfficeWork>(name: Name, ...input: Parameters<OfficeWork[Name]>) {
+  const limit = AbortSignal.timeout(MAX_WORKING_MS)
+  try {
+    const answer = (await thread.run({ name, input } satisfies OfficeTask<Name>, limit)) as OfficeAnswer
+    if ('error' in answer) throw new Error(answer.error)
+    return answer.result as Awaited<ReturnType<OfficeWork[Name]>>
+  } catch (error) {
+    if (!limit.aborted) throw error
+    throw new Error(`The file took more than ${MAX_WORKING_MS / 1000} seconds.`, { cause: error })
+  }
+}
+
+export const office = {
+  readWorkbook: (bytes: Uint8Array) => run('readWorkbook', bytes),
+  changeWorkbook: (...input: Parameters<OfficeWork['changeWorkbook']>) => run('changeWorkbook', ...input),
+  readWord: (bytes: Uint8Array) => run('readWord', bytes),
+  readWordAsHtml: (bytes: Uint8Array, title: string) => run('readWordAsHtml', bytes, title),
+}

@@ -1,0 +1,39 @@
+import { formatError } from '@loomdesk/engine-shared'
+import type { WordPreview } from '@loomdesk/ipc/areas/documents'
+import mammoth from 'mammoth'
+import { composeLayoutHtml, LOOM_BASE_LAYOUT } from '../../artifacts/index.ts'
+import { OfficePackage } from './officePackage.ts'
+
+export interface WordText {
+  text: string
+  paragraphs: string[]
+}
+
+export async function readWord(bytes: Uint8Array): Promise<WordText> {
+  const { value } = await convert(bytes, (buffer) => mammoth.extractRawText({ buffer }))
+  const paragraphs = value
+    .split(/\n{2,}/)
+    .map((paragraph) => paragraph.trim())
+    .filter((paragraph) => paragraph !== '')
+  return { text: paragraphs.join('\n\n'), paragraphs }
+}
+
+/** As a page that people read. Files that the document only links to stay out of it. */
+export async function readWordAsHtml(bytes: Uint8Array, title: string): Promise<WordPreview> {
+  const options = { externalFileAccess: false }
+  const { value, messages } = await convert(bytes, (buffer) => mammoth.convertToHtml({ buffer }, options))
+  return {
+    html: composeLayoutHtml({ title, content: value, ...LOOM_BASE_LAYOUT }),
+    conversionErrors: messages.filter(({ type }) => type === 'error').map(({ message }) => message),
+  }
+}
+
+async function convert<Result>(bytes: Uint8Array, read: (buffer: Buffer) => Promise<Result>): Promise<Result> {
+  try {
+    const document = await OfficePackage.open(bytes)
+    if (!document) throw new Error('It is no .docx file.')
+    return await read(Buffer.from(await document.unpack()))
+  } catch (error) {
+    throw new Error(`No se pudo leer el documento de Word: ${formatError(error)}`, { cause: error })
+  }
+}
