@@ -44,11 +44,17 @@ export function openAgents(needs: Needs) {
   const tasks = new AgentTasks(needs)
   const subAgents = new SubAgents({ ...needs, tasks, places, tellChat })
 
+  async function readMessages({ agentSessionId }: AgentTask) {
+    // The application may have just started.
+    await sessions.startup.waitUntilReady()
+    return toReadableMessages(await sessions.engine.engine.readMessages(agentSessionId))
+  }
+
   /** With the whole of what the list of tasks has cut. */
   async function readWhole(task: AgentTask): Promise<AgentTask> {
     const cut = DETAILS.filter((detail) => isCut(task[detail]))
     if (cut.length === 0) return task
-    const messages = toReadableMessages(await sessions.engine.engine.readMessages(task.agentSessionId))
+    const messages = await readMessages(task)
     const texts = messages.flatMap(({ content }) =>
       typeof content === 'string' ? content : content.flatMap((block) => (block.type === 'text' ? block.text : [])),
     )
@@ -122,8 +128,7 @@ export function openAgents(needs: Needs) {
       'task:list': ({ sessionId }) => tasks.list(sessionId).map((task) => toShortSummary(task, now())),
       'task:get': async ({ sessionId, taskId }) =>
         toTaskSummary(await readWhole(tasks.require(sessionId, taskId)), now()),
-      'task:readMessages': async ({ sessionId, taskId }) =>
-        toReadableMessages(await sessions.engine.engine.readMessages(tasks.require(sessionId, taskId).agentSessionId)),
+      'task:readMessages': ({ sessionId, taskId }) => readMessages(tasks.require(sessionId, taskId)),
       'task:stop': async ({ sessionId, taskId }) => {
         await subAgents.stop(tasks.require(sessionId, taskId))
         return toTaskSummary(tasks.require(sessionId, taskId), now())
