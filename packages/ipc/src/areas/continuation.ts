@@ -1,22 +1,19 @@
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
-import type { SessionSummary } from './session.ts'
+import { SessionTitle, type SessionSummary } from './session.ts'
 
 const making = { permission: 'project:launch', remote: '*' } as const
 
 export const continuationChannels = {
   /** Makes a session that goes on from a copy of the conversation, where its agent worked. */
-  'session:fork': channel(
-    making,
-    SessionInput.extend({ title: z.string().trim().min(1).max(500).optional() }),
-  ).answers<SessionSummary>(),
+  'session:fork': channel(making, SessionInput.extend({ title: SessionTitle.optional() })).answers<SessionSummary>(),
   /** The same in another folder. Refused while the session works. */
   'session:transition': channel(
     making,
     SessionInput.extend({
       projectPath: z.string().min(1),
       projectId: z.string().min(1).optional(),
-      title: z.string().trim().min(1).max(500).optional(),
+      title: SessionTitle.optional(),
     }),
   ).answers<SessionSummary>(),
   /** Makes a session that begins with an account of this one instead of all its messages. */

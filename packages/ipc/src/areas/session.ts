@@ -6,6 +6,7 @@ import type {
   TurnFailure,
 } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
+import { MAX_TITLE_LENGTH } from '../constants/title.ts'
 import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 import { DEFAULT_SESSION_MODE, SESSION_MODES, type SessionMode } from '../sessionModes.ts'
@@ -272,7 +273,7 @@ export interface SessionSearchHit {
 export const SessionListInput = z.strictObject({ includeArchived: z.boolean().optional() }).optional()
 
 /** It is written with each change of any session. Those of earlier versions may be longer. */
-const Title = z.string().trim().min(1).max(500)
+export const SessionTitle = z.string().trim().min(1).max(MAX_TITLE_LENGTH)
 
 export const SessionCreateInput = z.strictObject({
   projectPath: z.string().min(1),
@@ -281,7 +282,7 @@ export const SessionCreateInput = z.strictObject({
   mode: z.enum(SESSION_MODES).optional(),
   providerId: z.string().min(1).optional(),
   modelId: z.string().min(1).optional(),
-  title: Title.optional(),
+  title: SessionTitle.optional(),
   spendLimitUsd: z.number().positive().optional(),
   contextWindow: z.int().positive().optional(),
   /** The project that it is to belong to. */
@@ -356,7 +357,7 @@ export const sessionChannels = {
     /** What could not be cleaned up yet. It is tried again at the next start. */
     failures: { resource: string; error: string }[]
   }>(),
-  'session:rename': channel(changing, SessionInput.extend({ title: Title })).answers<void>(),
+  'session:rename': channel(changing, SessionInput.extend({ title: SessionTitle })).answers<void>(),
   /** Only a chat and the session of a plan can take each other's role. */
   'session:setRole': channel(
     changing,
