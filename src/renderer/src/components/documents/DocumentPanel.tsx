@@ -20,7 +20,7 @@ import {
   saveFile,
 } from '../ui/index.ts'
 import { ChangePictureDialog } from './ChangePictureDialog.tsx'
-import { canEditCells, findKind } from './documentKind.ts'
+import { findKind } from './documentKind.ts'
 import { documentLibrarySource, type DocumentSource } from './documentSource.ts'
 import { followLibrary } from './libraries.ts'
 import { SpreadsheetEditor } from './SpreadsheetEditor.tsx'
@@ -117,11 +117,11 @@ function Framed({ path, source, onBack, tools, menu, children }: FramedProps) {
 }
 
 function SheetsPanel(props: KindOfPanelProps) {
-  const { library, path, source } = props
+  const { library, source } = props
   const { t } = useTranslation()
   const workbook = workbookOf(source)
   const isUnsaved = useStore(workbook, (state) => state.kind === 'sheets' && state.edits.size > 0)
-  const isReadOnly = !canEditCells(path)
+  const isReadOnly = useStore(workbook, (state) => state.kind !== 'sheets' || state.isReadOnly)
   useEffect(() => {
     if (workbook.getState().kind !== 'reading') void workbook.refresh()
     return followLibrary(library, () => void workbook.refresh())
@@ -141,7 +141,7 @@ function SheetsPanel(props: KindOfPanelProps) {
   )
   return (
     <Framed {...props} tools={tools}>
-      <SpreadsheetEditor source={source} isReadOnly={isReadOnly} />
+      <SpreadsheetEditor source={source} />
     </Framed>
   )
 }

@@ -1,6 +1,6 @@
 import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
 import { Ellipsis, FilePlus, FolderPlus, ScanText } from 'lucide-react'
-import { useMemo, useRef } from 'react'
+import { type ReactNode, useMemo, useRef } from 'react'
 import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -20,8 +20,14 @@ import { documentActions } from './documentActions.ts'
 import { DocumentLine } from './DocumentLine.tsx'
 import { type DocumentRow, libraryTreeOf, listDocumentRows } from './libraryTree.ts'
 
+interface LibraryPanelProps {
+  library: DocumentLibrary
+  /** Stands above the documents. */
+  children?: ReactNode
+}
+
 /** All documents of a library. Only the lines in sight are in the page. */
-export function LibraryPanel({ library }: { library: DocumentLibrary }) {
+export function LibraryPanel({ library, children }: LibraryPanelProps) {
   const { t } = useTranslation()
   const workbench = useWorkbench()
   const list = useRef<VirtuosoHandle>(null)
@@ -48,52 +54,51 @@ export function LibraryPanel({ library }: { library: DocumentLibrary }) {
     />
   )
 
-  if (state.error !== null) {
-    return (
-      <InlineError className="p-4" onRetry={tree.reload}>
-        {state.error}
-      </InlineError>
-    )
-  }
-  if (rows.length === 0) {
-    return (
-      state.folders.size > 0 && (
+  return (
+    <div className="flex h-full flex-col">
+      <header className="flex min-h-9 shrink-0 flex-wrap items-center gap-1 px-2 py-1 pointer-coarse:min-h-12">
+        {children}
+        <div className="ml-auto flex gap-1">
+          <IconButton icon={FilePlus} label={t('documents.newFile')} onClick={() => void actions.create()} />
+          <IconButton icon={FolderPlus} label={t('documents.newFolder')} onClick={() => void actions.createFolder()} />
+          <DropdownMenu>
+            <DropdownMenuTrigger asChild>
+              <IconButton icon={Ellipsis} label={t('documents.more')} />
+            </DropdownMenuTrigger>
+            <DropdownMenuContent align="end">
+              <DropdownMenuItem icon={ScanText} onSelect={() => void actions.describe()}>
+                {t('documents.index')}
+              </DropdownMenuItem>
+            </DropdownMenuContent>
+          </DropdownMenu>
+        </div>
+      </header>
+      {state.error !== null && (
+        <InlineError className="p-4" onRetry={tree.reload}>
+          {state.error}
+        </InlineError>
+      )}
+      {state.error === null && state.folders.size > 0 && rows.length === 0 && (
         <EmptyState
           title={t('documents.none')}
           description={t('documents.noneHint')}
           action={<Button onClick={() => void actions.create()}>{t('documents.newFile')}</Button>}
         />
-      )
-    )
-  }
-  return (
-    <div className="flex h-full flex-col">
-      <header className="flex h-9 shrink-0 items-center justify-end gap-1 px-2 pointer-coarse:h-12">
-        <IconButton icon={FilePlus} label={t('documents.newFile')} onClick={() => void actions.create()} />
-        <IconButton icon={FolderPlus} label={t('documents.newFolder')} onClick={() => void actions.createFolder()} />
-        <DropdownMenu>
-          <DropdownMenuTrigger asChild>
-            <IconButton icon={Ellipsis} label={t('documents.more')} />
-          </DropdownMenuTrigger>
-          <DropdownMenuContent align="end">
-            <DropdownMenuItem icon={ScanText} onSelect={() => void actions.describe()}>
-              {t('documents.index')}
-            </DropdownMenuItem>
-          </DropdownMenuContent>
-        </DropdownMenu>
-      </header>
-      {/* oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its lines are what is pressed */}
-      <nav aria-label={t('documents.name')} className="min-h-0 flex-1" onKeyDown={onKeyDown} onFocus={onFocus}>
-        <Virtuoso
-          ref={list}
-          tabIndex={-1}
-          data={rows}
-          computeItemKey={(_, { key }) => key}
-          increaseViewportBy={200}
-          initialItemCount={Math.min(rows.length, 30)}
-          itemContent={drawRow}
-        />
-      </nav>
+      )}
+      {state.error === null && rows.length > 0 && (
+        // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its lines are what is pressed
+        <nav aria-label={t('documents.name')} className="min-h-0 flex-1" onKeyDown={onKeyDown} onFocus={onFocus}>
+          <Virtuoso
+            ref={list}
+            tabIndex={-1}
+            data={rows}
+            computeItemKey={(_, { key }) => key}
+            increaseViewportBy={200}
+            initialItemCount={Math.min(rows.length, 30)}
+            itemContent={drawRow}
+          />
+        </nav>
+      )}
     </div>
   )
 }

@@ -13,7 +13,8 @@ export function PdfView({ library, source }: { library: DocumentLibrary; source:
   const { value, error } = useStore(reading)
   const place = useRef<HTMLDivElement>(null)
   const [pages, setPages] = useState<PdfPages>()
-  const [failure, setFailure] = useState<string | null>(null)
+  /** How the drawing has ended. */
+  const [outcome, setOutcome] = useState<{ failure: string | null }>()
   useEffect(() => {
     const shown = new PdfPages(place.current!)
     setPages(shown)
@@ -22,10 +23,11 @@ export function PdfView({ library, source }: { library: DocumentLibrary; source:
   useEffect(() => {
     if (!pages || !value) return
     pages.show(value.contentBase64).then(
-      () => setFailure(null),
-      (reason: unknown) => setFailure(formatError(reason)),
+      () => setOutcome({ failure: null }),
+      (reason: unknown) => setOutcome({ failure: formatError(reason) }),
     )
   }, [pages, value])
+  const problem = error ?? outcome?.failure ?? null
   return (
     <div className="relative h-full">
       <div
@@ -38,9 +40,9 @@ export function PdfView({ library, source }: { library: DocumentLibrary; source:
       >
         <div className="pdfViewer" />
       </div>
-      {(error !== null || failure !== null || !value) && (
+      {(problem !== null || !outcome) && (
         <div className="absolute inset-0 bg-canvas">
-          <ShownReading error={error ?? failure} isRead={false} onRetry={reading.reload}>
+          <ShownReading error={problem} isRead={false} onRetry={reading.reload}>
             {null}
           </ShownReading>
         </div>

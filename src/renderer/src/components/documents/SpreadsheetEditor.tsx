@@ -31,7 +31,7 @@ export function SpreadsheetEditor({ source, isReadOnly = false }: { source: Work
   const isCut = sheet.rows.length < sheet.rowCount
   return (
     <div className="flex h-full flex-col">
-      <SheetGrid key={sheet.name} {...{ workbook, sheet, edits, isReadOnly }} />
+      <SheetGrid key={sheet.name} {...{ workbook, sheet, edits }} isReadOnly={isReadOnly || state.isReadOnly} />
       <div className="flex min-h-9 shrink-0 items-center gap-1 border-t border-border px-2">
         {sheets.length > 1 && (
           <ul aria-label={t('documents.sheets')} className="flex min-w-0 gap-1 overflow-x-auto [scrollbar-width:none]">

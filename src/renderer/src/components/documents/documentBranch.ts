@@ -1,7 +1,7 @@
 import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
 import type { BranchLine, BranchPlace, Workbench } from '../../contributions/index.ts'
 import { readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
-import { folderList } from '../folders/index.ts'
+import { folderList, samePath } from '../folders/index.ts'
 import { documentActions } from './documentActions.ts'
 import { type DocumentRow, libraryTreeOf, listDocumentRows } from './libraryTree.ts'
 
@@ -26,7 +26,7 @@ const branchOf = storePerKey((key) => {
       const isOpen = openLibraries.getState().includes(key)
       if (!isOpen) stopTree?.()
       stopTree = isOpen ? (stopTree ?? tree.subscribe(update)) : undefined
-      store.set(hasDocuments(library) ? listLines(isOpen) : [])
+      store.set(hasDocuments(library.folderPath) ? listLines(isOpen) : [])
     }
     const stops = [openLibraries.subscribe(update), folderList.subscribe(update)]
     update()
@@ -62,8 +62,10 @@ const branchOf = storePerKey((key) => {
 export const documentBranch = ({ folder, projectId }: BranchPlace) =>
   branchOf(JSON.stringify(folder === undefined ? { projectFilesId: projectId } : { folderPath: folder }))
 
-function hasDocuments({ folderPath }: DocumentLibrary): boolean {
-  return folderList.getState().value?.find(({ path }) => path === folderPath)?.hasDocuments === true
+/** Whether there are some where those of the folder belong. */
+export function hasDocuments(folder: string | undefined): boolean {
+  const { value: folders = [] } = folderList.getState()
+  return folder !== undefined && folders.some(({ path, hasDocuments }) => hasDocuments && samePath(path, folder))
 }
 
 function toggleLibrary(key: string): void {

@@ -26,9 +26,6 @@ export function findKind(path: string): DocumentKind {
   return kinds.find(([, ending]) => ending.test(path))?.[0] ?? 'text'
 }
 
-/** Other formats than these would lose what only they can hold. */
-export const canEditCells = (path: string): boolean => /\.xls[xm]$/i.test(path)
-
 /** The first that fits the media type counts. */
 const icons: readonly [type: RegExp, icon: LucideIcon][] = [
   [/^image\//, FileImage],

@@ -1,10 +1,12 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import { FilePen, FilePlus, FileText, LibraryBig } from 'lucide-react'
 import { contribute, lazyPiece, lazyView } from '../../contributions/index.ts'
-import { documentBranch } from './documentBranch.ts'
+import { folderList } from '../folders/index.ts'
+import { documentActions } from './documentActions.ts'
+import { documentBranch, hasDocuments } from './documentBranch.ts'
 import { DocumentBranchLine } from './DocumentBranchLine.tsx'
 import { sessionDocuments } from './sessionDocuments.ts'
-import { type DocumentPlace, openDocumentOf } from './openDocuments.ts'
+import type { DocumentPlace } from './openDocuments.ts'
 
 declare module '../../contributions/views.ts' {
   interface Views {
@@ -13,7 +15,7 @@ declare module '../../contributions/views.ts' {
 }
 
 contribute('documents', {
-  follows: [sessionDocuments],
+  follows: [sessionDocuments, folderList],
   views: {
     document: {
       title: () => 'documents.name',
@@ -26,10 +28,7 @@ contribute('documents', {
       icon: FilePlus,
       asks: true,
       when: ({ session }) => session !== null,
-      async run(workbench) {
-        const { documentActions } = await import('./documentActions.ts')
-        await documentActions(workbench, { sessionId: workbench.now().session!.id }).create()
-      },
+      run: (workbench) => documentActions(workbench, { sessionId: workbench.now().session!.id }).create(),
     },
   },
   sidebarBranch: { of: documentBranch, Line: DocumentBranchLine },
@@ -39,7 +38,7 @@ contribute('documents', {
       label: 'documents.name',
       icon: LibraryBig,
       outlivesPage: true,
-      when: (_, { id }) => openDocumentOf(id).getState() !== undefined || sessionDocuments.has(id),
+      when: (_, { id, projectPath }) => sessionDocuments.has(id) || hasDocuments(projectPath),
       Panel: lazyPiece(async () => (await import('./DocumentsTab.tsx')).DocumentsTab),
     },
   ],

@@ -2,6 +2,9 @@ const en = {
   documents: {
     name: 'Documents',
     all: 'All documents',
+    whose: 'Whose documents to show',
+    ofSession: 'This conversation',
+    ofProject: 'This project',
     more: 'More',
     none: 'There are no documents yet',
     noneHint: 'What you or an agent writes down for this project is kept here.',
@@ -81,6 +84,9 @@ const es: typeof en = {
   documents: {
     name: 'Documentos',
     all: 'Todos los documentos',
+    whose: 'De quién mostrar los documentos',
+    ofSession: 'Esta conversación',
+    ofProject: 'Este proyecto',
     more: 'Más',
     none: 'Aún no hay documentos',
     noneHint: 'Aquí se guarda lo que tú o un agente anotéis para este proyecto.',

@@ -10,8 +10,14 @@ export interface DocumentPlace {
   path: string
 }
 
-/** The document that a person has open beside a conversation. It is there again after a restart. */
-export const openDocumentOf = storePerKey((sessionId) => new Store(readPlace(sessionId)))
+/** The library that a person has open beside a conversation, and the document in it. */
+export interface OpenLibrary {
+  library: DocumentLibrary
+  path?: string
+}
+
+/** It is there again after a restart. */
+export const openLibraryOf = storePerKey((sessionId) => new Store(readOpenLibrary(sessionId)))
 
 /** Shows it beside the conversation on screen, and where there is none, in its place. */
 export function openDocument(workbench: Pick<Workbench, 'now' | 'openPanel' | 'openView'>, place: DocumentPlace): void {
@@ -24,16 +30,14 @@ export function openDocument(workbench: Pick<Workbench, 'now' | 'openPanel' | 'o
   workbench.openPanel('documents')
 }
 
-/** Undefined shows the list of all in its place. */
-export function keepOpen(sessionId: string, place: DocumentPlace | undefined): void {
-  openDocumentOf(sessionId).set(place)
-  writeStorage(storageKey(sessionId), place ? JSON.stringify(place) : null)
+export function keepOpen(sessionId: string, open: OpenLibrary | undefined): void {
+  openLibraryOf(sessionId).set(open)
+  writeStorage(storageKey(sessionId), open ? JSON.stringify(open) : null)
 }
 
-function readPlace(sessionId: string): DocumentPlace | undefined {
+function readOpenLibrary(sessionId: string): OpenLibrary | undefined {
   const stored = readStoredJson(storageKey(sessionId))
-  const isPlace = isRecord(stored) && isRecord(stored.library) && typeof stored.path === 'string'
-  return isPlace ? (stored as unknown as DocumentPlace) : undefined
+  return isRecord(stored) && isRecord(stored.library) ? (stored as unknown as OpenLibrary) : undefined
 }
 
 const storageKey = (sessionId: string) => `loomdesk.open-document.${sessionId}`

@@ -20,12 +20,12 @@ export class PdfPages {
   /** The place scrolls, and has an element for the pages. */
   constructor(place: HTMLDivElement) {
     const parts = { container: place, eventBus: this.#events, linkService: this.#links }
-    this.#viewer = new PDFViewer({ ...parts, annotationMode: pdf.AnnotationMode.ENABLE })
+    this.#viewer = new PDFViewer({ ...parts, annotationMode: pdf.AnnotationMode.ENABLE, removePageBorders: true })
     this.#links.setViewer(this.#viewer)
     this.#resizes.observe(place)
   }
 
-  /** A changed file stays at the same place. */
+  /** Ends when the pages are there. A changed file stays at the same place. */
   async show(contentBase64: string): Promise<void> {
     const before = this.#task
     const task = pdf.getDocument({
@@ -40,16 +40,13 @@ export class PdfPages {
     const document = await task.promise
     if (this.#task !== task) return
     const { scrollTop } = this.#viewer.container
-    this.#events.on(
-      'pagesinit',
-      () => {
-        this.#fit()
-        this.#viewer.container.scrollTop = scrollTop
-      },
-      { once: true },
-    )
+    const { promise: havePages, resolve } = Promise.withResolvers<void>()
+    this.#events.on('pagesinit', resolve, { once: true })
     this.#viewer.setDocument(document)
     this.#links.setDocument(document)
+    await havePages
+    this.#fit()
+    this.#viewer.container.scrollTop = scrollTop
     await before?.destroy()
   }
 

@@ -9,7 +9,7 @@ export interface WorkbookSource {
   /** With the path, it tells the file from all others, also after a restart. */
   readonly owner: string
   readonly path: string
-  readSpreadsheet(): Promise<{ sheets: Sheet[]; digest: string }>
+  readSpreadsheet(): Promise<{ sheets: Sheet[]; digest: string; isReadOnly?: true }>
   writeSpreadsheet(sheets: SheetChanges[], expectedDigest: string | null): Promise<{ digest: string }>
 }
 
@@ -20,6 +20,8 @@ export interface SheetsState {
   /** As they are in the file. */
   sheets: readonly Sheet[]
   edits: Edits
+  /** The file would lose what it holds besides values. */
+  isReadOnly: boolean
   isSaving: boolean
   problem?: SaveProblem | undefined
 }
@@ -129,7 +131,7 @@ export class Workbook {
   }
 
   async #open(): Promise<void> {
-    const [{ sheets, digest }, draft] = await Promise.all([
+    const [{ sheets, digest, isReadOnly = false }, draft] = await Promise.all([
       this.#source.readSpreadsheet(),
       readFileDraft(this.#source).catch(() => undefined),
     ])
@@ -138,6 +140,7 @@ export class Workbook {
       kind: 'sheets',
       sheets,
       edits: draft ? toEdits(JSON.parse(draft.content) as SheetChanges[]) : noEdits,
+      isReadOnly,
       isSaving: false,
       problem: this.#digest === digest ? undefined : { kind: 'changed' },
     })

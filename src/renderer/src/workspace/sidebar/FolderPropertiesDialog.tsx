@@ -9,17 +9,20 @@ import { isRemoteClient } from '../../ipc/index.ts'
 import { ColorSwatchPicker } from './ColorSwatchPicker.tsx'
 import { useArrangement } from './useArrangement.ts'
 
-/** How a folder looks in the sidebar, and where its copies go. The folder on the disk keeps its name. */
+/** How a folder looks in the sidebar, and where its documents and copies go. The folder on the disk keeps its name. */
 export function FolderPropertiesDialog({ folder, onClose }: { folder: WorkspaceFolder } & DialogProps) {
   const { t } = useTranslation()
   const { folderProperties, setFolderProperties } = useArrangement()
   const properties = folderProperties[folder.path]
   const [name, setName] = useState(properties?.name ?? folder.name)
   const [color, setColor] = useState(properties?.color)
+  const [docsPath, setDocsPath] = useState(folder.docsPath ?? '')
   const [worktreesPath, setWorktreesPath] = useState(folder.worktreesPath ?? '')
   const folders = useFolders()
 
   const save = async () => {
+    const newDocsPath = docsPath.trim() || null
+    if (newDocsPath !== (folder.docsPath ?? null)) await folders.setDocsPath(folder.path, newDocsPath)
     const newPath = worktreesPath.trim() || null
     if (newPath !== (folder.worktreesPath ?? null)) await folders.setWorktreesPath(folder.path, newPath)
     setFolderProperties(folder.path, { name: name.trim() || folder.name, color })
@@ -58,9 +61,14 @@ export function FolderPropertiesDialog({ folder, onClose }: { folder: WorkspaceF
           <ColorSwatchPicker value={color} onChange={setColor} />
         </fieldset>
         {!isRemoteClient && (
-          <Field label={t('sidebar.folderCopies')} hint={t('sidebar.folderCopiesHint')}>
-            <Input value={worktreesPath} onChange={(event) => setWorktreesPath(event.target.value)} />
-          </Field>
+          <>
+            <Field label={t('sidebar.folderDocuments')} hint={t('sidebar.folderDocumentsHint')}>
+              <Input placeholder="docs" value={docsPath} onChange={(event) => setDocsPath(event.target.value)} />
+            </Field>
+            <Field label={t('sidebar.folderCopies')} hint={t('sidebar.folderCopiesHint')}>
+              <Input value={worktreesPath} onChange={(event) => setWorktreesPath(event.target.value)} />
+            </Field>
+          </>
         )}
       </form>
     </Modal>
