@@ -4,7 +4,12 @@ import { existsSync } from 'node:fs'
 import { readFile, stat, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
 import { CompactionStore, type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
-import { type CoreSessionEvent, formatDisplayUserInput, makeSubSessionId } from '@loomdesk/engine-shared'
+import {
+  type CoreSessionEvent,
+  type CoreSessionSnapshot,
+  formatDisplayUserInput,
+  makeSubSessionId,
+} from '@loomdesk/engine-shared'
 import { loadSqliteDb } from '@loomdesk/engine-shared/db'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { useFolder } from '../support/folder.ts'
@@ -156,6 +161,11 @@ test('a session remembers what it has cost, with the agents that worked for it',
   server.play(['One.', 'Two.', 'Three.', 'Four.'].map((text) => [text, { usage: { input: 1_000_000 } }]))
   const knownModels = { 'pretend-large': { id: 'pretend-large', pricing } }
   const start = () => core.start({ config: { ...configure('chat'), knownModels }, interactive: true, prompt: 'Go on.' })
+  const snapshots: CoreSessionSnapshot[] = []
+  core.subscribe(({ type, payload }) => type === 'session_snapshot' && snapshots.push(payload.snapshot), {
+    sessionId: 'chat',
+    snapshots: true,
+  })
   await start()
   const parent = { sessionId: 'chat', agentId: 'lead' }
   await core.startSubAgent({ sessionId: makeSubSessionId('chat', 'helper'), parent })
@@ -163,6 +173,11 @@ test('a session remembers what it has cost, with the agents that worked for it',
   await core.send({ sessionId: 'chat', prompt: 'Go on.' })
   const [row] = await core.listSessionHistory()
   expect(row?.metadata).toMatchObject({ title: 'Go on.', totalCost: 2, aggregateUsage: { totalCost: 3 } })
+  expect(events.filter(({ type }) => type === 'session_snapshot')).toStrictEqual([])
+  expect(snapshots).toMatchObject([
+    { status: 'idle', usage: { inputTokens: 1_000_000 }, messages: [{ role: 'user' }, { role: 'assistant' }] },
+    { status: 'idle', prompt: 'Go on.', usage: { totalCost: 2 }, aggregateUsage: { totalCost: 3 } },
+  ])
 
   await core.dispose()
   await openEngine()

@@ -26,7 +26,16 @@ export {
 } from './access/index.ts'
 export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
 export { AgentPlaces, createSpawnAgentTool, delegationDeclaration, SpawnInput } from './agents/index.ts'
-export { CheckpointError, Checkpoints, createCheckpointExtension } from './checkpoints/index.ts'
+export {
+  CheckpointError,
+  Checkpoints,
+  createCheckpointExtension,
+  createCoreSessionSnapshot,
+  deriveRewindEffects,
+  nextRewindState,
+  readCheckpointSnapshot,
+  readSessionCheckpointHistory,
+} from './checkpoints/index.ts'
 export { CompactionStore } from './extensions/context/index.ts'
 export {
   createProviderContinuityModel,

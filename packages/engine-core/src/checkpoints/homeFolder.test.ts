@@ -1,11 +1,12 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { createRepository } from '../../../../test/support/repository.ts'
 import { openLoneCheckpoints } from './openLone.fixture.ts'
 
 test('in a home folder, checkpoints hold what git follows, and no restore removes what it follows only since', async () => {
   const { folder, git, write } = createRepository(useFolder(), { '.bashrc': 'old', '.profile': 'old' })
+  onTestFinished(() => void vi.unstubAllEnvs())
   vi.stubEnv('HOME', folder)
   vi.stubEnv('USERPROFILE', folder)
   write({ 'film.mp4': 'large', '.zshrc': 'mine' })

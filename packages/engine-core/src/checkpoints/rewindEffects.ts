@@ -42,8 +42,6 @@ export function nextRewindState<State extends RewindState>(
   targetRunCount: number,
   effects: RewindEffects,
 ): State {
-  const without = (items: readonly RewindItem[] | undefined, ids: readonly string[]) =>
-    items?.filter(({ id }) => !ids.includes(id))
   const next: RewindState = {
     runs: without(state.runs, effects.runsInvalidated),
     tools: without(state.tools, effects.toolsInvalidated),
@@ -61,6 +59,10 @@ export function nextRewindState<State extends RewindState>(
         : state.sessionContinuity,
   }
   return { ...state, ...withoutUndefined(next) }
+}
+
+function without(items: readonly RewindItem[] | undefined, ids: readonly string[]): RewindItem[] | undefined {
+  return items?.filter(({ id }) => !ids.includes(id))
 }
 
 function isUpTo(runCount: number, item: RewindItem): boolean {

@@ -19,6 +19,7 @@ import {
   type SessionStreamEvent,
   type ToolDescription,
 } from '@loomdesk/engine-shared'
+import { createCoreSessionSnapshot } from '../checkpoints/index.ts'
 import { type CompactionStore, createContextCompactionPrepareTurn } from '../extensions/context/index.ts'
 import { resumeConversation } from '../extensions/continuity/index.ts'
 import {
@@ -508,6 +509,23 @@ export class ActiveSession {
     // Whoever hears that the turn is over can send the next message.
     this.#work = undefined
     this.#state.reportStatus()
+    await this.#announceSnapshot()
+  }
+
+  async #announceSnapshot(): Promise<void> {
+    const { sessionId, usage, reports } = this.#options
+    if (!this.#state.artifacts || !reports.wantsSnapshots(sessionId)) return
+    try {
+      const snapshot = createCoreSessionSnapshot({
+        session: this.toRecord(),
+        messages: await this.readMessages(),
+        usage: usage.own,
+        aggregateUsage: usage.aggregate,
+      })
+      reports.emit({ type: 'session_snapshot', payload: { sessionId, snapshot } })
+    } catch (error) {
+      reports.warn('session.snapshot', 'A session could not be read for its snapshot', error, { sessionId })
+    }
   }
 
   #finalizeSingleRun(finishReason: RunFinishReason): Promise<void> {
@@ -544,6 +562,7 @@ export class ActiveSession {
     const endings = [this.#agent.shutdown(), this.#tools.settle(), this.#workspaceReport]
     await Promise.all(endings.map((ending) => ending.catch(reportFailure)))
     await onReleased()
+    if (!this.#options.input.interactive) await this.#announceSnapshot()
     reports.emit({ type: 'ended', payload: { sessionId, reason, ts: Date.now() } })
   }
 

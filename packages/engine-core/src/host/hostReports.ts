@@ -27,6 +27,10 @@ export class HostReports {
     return this.#events.subscribe(listener, options)
   }
 
+  wantsSnapshots(sessionId: string): boolean {
+    return this.#events.wantsSnapshots(sessionId)
+  }
+
   /** A subscriber that fails does not harm the session. */
   emit(event: CoreSessionEvent): void {
     try {

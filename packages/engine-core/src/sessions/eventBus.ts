@@ -7,6 +7,8 @@ export interface SubscribeOptions {
   sessionId?: string
   /** Also each event of an agent once more, as text on the stream "agent". */
   agentChunks?: boolean
+  /** Also the whole session after each turn, as a "session_snapshot". */
+  snapshots?: boolean
 }
 
 /**
@@ -17,8 +19,8 @@ export class RuntimeHostEventBus {
   #subscriptions: readonly Subscription[] = []
 
   /** Answers the function that ends it. */
-  subscribe(listener: CoreSessionEventListener, { sessionId, agentChunks }: SubscribeOptions = {}): () => void {
-    const subscription = { listener, sessionId: sessionId?.trim(), agentChunks }
+  subscribe(listener: CoreSessionEventListener, { sessionId, ...more }: SubscribeOptions = {}): () => void {
+    const subscription = { listener, sessionId: sessionId?.trim(), ...more }
     this.#subscriptions = [...this.#subscriptions, subscription]
     return () => {
       this.#subscriptions = this.#subscriptions.filter((other) => other !== subscription)
@@ -26,11 +28,18 @@ export class RuntimeHostEventBus {
   }
 
   emit(event: CoreSessionEvent): void {
-    for (const { listener, sessionId, agentChunks } of this.#subscriptions) {
-      if (sessionId && sessionId !== event.payload.sessionId.trim()) continue
+    for (const subscription of this.#subscriptions) {
+      const { listener, agentChunks, snapshots } = subscription
+      if (!isAbout(subscription, event.payload.sessionId)) continue
+      if (event.type === 'session_snapshot' && !snapshots) continue
       listener(event)
       if (agentChunks && event.type === 'agent_event') listener(toChunk(event))
     }
+  }
+
+  /** Whether anybody asks for the snapshots of a session. */
+  wantsSnapshots(sessionId: string): boolean {
+    return this.#subscriptions.some((subscription) => subscription.snapshots && isAbout(subscription, sessionId))
   }
 
   get size(): number {
@@ -38,11 +47,14 @@ export class RuntimeHostEventBus {
   }
 }
 
-interface Subscription {
+interface Subscription extends SubscribeOptions {
   listener: CoreSessionEventListener
   /** Empty as well as absent: of all sessions. */
   sessionId: string | undefined
-  agentChunks: boolean | undefined
+}
+
+function isAbout({ sessionId }: Subscription, other: string): boolean {
+  return !sessionId || sessionId === other.trim()
 }
 
 function toChunk({ payload }: Extract<CoreSessionEvent, { type: 'agent_event' }>): CoreSessionEvent {

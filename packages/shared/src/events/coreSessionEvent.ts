@@ -1,4 +1,5 @@
 import type { AttachmentRef } from '../messages/index.ts'
+import type { CoreSessionSnapshot } from './coreSessionSnapshot.ts'
 import type { SessionStreamEvent } from './sessionStreamEvent.ts'
 
 /** Everything that the engine reports of its sessions. Subscribers of the host and the page get the same objects. */
@@ -28,6 +29,8 @@ export interface CoreSessionEventPayloads {
   }
   /** The engine has let go of the session. */
   ended: { sessionId: string; reason: string; ts: number }
+  /** After each turn, for a subscriber that asks for it. */
+  session_snapshot: { sessionId: string; snapshot: CoreSessionSnapshot }
   /** The whole queue after each change of it. An empty list means an empty queue. */
   pending_prompts: {
     sessionId: string

@@ -1,2 +1,3 @@
 export type * from './coreSessionEvent.ts'
+export type * from './coreSessionSnapshot.ts'
 export type * from './sessionStreamEvent.ts'
