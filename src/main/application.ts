@@ -1,11 +1,10 @@
 import { readFileSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { startShell } from '@loomdesk/desktop-shell'
 import type { Launch } from '@loomdesk/desktop-shell/launch'
-import { formatError } from '@loomdesk/engine-shared'
+import { formatError, resolveDefaultHomeDir } from '@loomdesk/engine-shared'
 import manifest from '../../package.json' with { type: 'json' }
-import { getDataDir } from './dataDir/index.ts'
+import { getDataDir, getDataPath } from './dataDir/index.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { logger } from './platform/index.ts'
 import { openBase } from './service/index.ts'
@@ -45,7 +44,7 @@ export async function runApplication(launch: Launch): Promise<void> {
   const shell = startShell(launch, { version: manifest.version, log: logger })
   const base = openBase({
     dataDir: getDataDir(),
-    homeDir: join(homedir(), '.tarvo'),
+    homeDir: join(resolveDefaultHomeDir() ?? getDataPath('home'), '.tarvo'),
     host: 'desktop',
     log: logger,
   })

@@ -1,5 +1,5 @@
 import { chmodSync, mkdirSync, statSync, writeFileSync } from 'node:fs'
-import { homedir } from 'node:os'
+import { homedir, userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
@@ -12,6 +12,10 @@ test('the data directory follows the environment from one call to the next', () 
     vi.stubEnv('LOOMDESK_DATA_DIR', unset)
     expect(getDataDir()).toBe(join(homedir(), '.loomdesk'))
   }
+  // As some containers have it.
+  vi.stubEnv('HOME', '~')
+  vi.stubEnv('USERPROFILE', '~')
+  expect(getDataDir()).toBe(join(userInfo().homedir, '.loomdesk'))
   vi.stubEnv('LOOMDESK_DATA_DIR', '/custom/data')
   expect(getDataDir()).toBe('/custom/data')
   expect(getDataPath('a', 'b.json')).toBe('/custom/data/a/b.json')

@@ -1,6 +1,6 @@
 import { chmod, mkdir, readdir } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
+import { resolveDefaultHomeDir } from '@loomdesk/engine-shared'
 
 /**
  * The folder that holds everything the application keeps. It is worked out on every call, so a process that sets
@@ -8,7 +8,10 @@ import { join, resolve } from 'node:path'
  */
 export function getDataDir(): string {
   const chosen = process.env.LOOMDESK_DATA_DIR
-  return chosen ? resolve(chosen) : join(homedir(), '.loomdesk')
+  if (chosen) return resolve(chosen)
+  const home = resolveDefaultHomeDir()
+  if (home === undefined) throw new Error('There is no home folder. Set LOOMDESK_DATA_DIR to where the data may lie.')
+  return join(home, '.loomdesk')
 }
 
 /**

@@ -1,3 +1,4 @@
+export { resolveDefaultHomeDir } from './homeDir.ts'
 export { resolveExistingFilePath } from './existingFile.ts'
 export { isFileName } from './fileName.ts'
 export { assertSafePathSegment, isPathInside, resolveSafePath, SafePathError } from './safePath.ts'
