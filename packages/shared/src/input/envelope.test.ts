@@ -34,6 +34,8 @@ test.each([
   ['an envelope without its end', '<user_input mode="act">half', 'half'],
   ['another tag that begins alike', '<user_inputs>x</user_inputs>', '<user_inputs>x</user_inputs>'],
   ['a command', '<user_command slash="Review">the diff</user_command>', '/Review the diff'],
+  ['a command that was cut off', '<user_command slash="Review">the diff', 'the diff'],
+  ['a tag in a question', 'Why <user_command slash="a">?', 'Why <user_command slash="a">?'],
   ['a command without text', '<user_command slash="Review"></user_command>', '/Review'],
   [
     'a squad',

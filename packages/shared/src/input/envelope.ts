@@ -83,7 +83,9 @@ function openInputEnvelope(input = ''): { prompt: string; notices: string } {
 
 function withoutCommandTags(prompt: string): string {
   const element = findElement(prompt, COMMAND_TAG, '</user_command>')
-  return element ? element.before + element.content + element.after : prompt
+  if (element) return element.before + element.content + element.after
+  // The end of the message may have been cut off. Elsewhere in it, a person writes about such a tag.
+  return prompt.search(COMMAND_TAG) === 0 ? prompt.replace(COMMAND_TAG, '') : prompt
 }
 
 interface TagElement {
