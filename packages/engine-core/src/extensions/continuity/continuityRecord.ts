@@ -4,7 +4,7 @@ import { z } from 'zod'
 const FORMAT_VERSION = 1
 const MAX_TEXT = 32_000
 
-class SessionContinuityError extends Error {
+export class SessionContinuityError extends Error {
   override readonly name = 'SessionContinuityError'
 }
 

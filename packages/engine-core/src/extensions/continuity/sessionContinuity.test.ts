@@ -219,3 +219,20 @@ test('the state of the work is served first, and a section that is too long keep
   expect(Object.values(fitted).join('').length).toBeLessThan(10_000)
   expect(trimToTokens(' short ', 10)).toBe('short')
 })
+
+test('a program keeps an account of its own, up to the archive', async () => {
+  await expect(store.update('s', {})).rejects.toThrow('Continuity does not exist for "s".')
+  await expect(store.create('unknown')).rejects.toThrow('unknown')
+  await store.create('s', { coveredMessageId: 'b', sections: { currentState: 'Open.' }, extractionStatus: 'complete' })
+  await expect(store.create('s')).rejects.toThrow('Continuity already exists for "s".')
+  expect(await open().load('b')).toMatchObject({ sections: { currentState: 'Open.' } })
+
+  expect(await store.markStale('s')).toMatchObject({ revision: 1, coveredMessageId: 'b', timestamps: { staleAt: '2027-01-01T00:00:00.000Z' } })
+  expect(await open().load('b')).toBeUndefined()
+  expect(await store.archive('s')).toMatchObject({ revision: 2, state: 'archived' })
+  await expect(store.update('s', {})).rejects.toThrow('archived')
+  expect(await store.markExtraction('s', 'pending')).toBeUndefined()
+
+  expect([await store.delete('s'), await store.delete('s')]).toEqual([true, false])
+  expect(existsSync(folder)).toBe(false)
+})
