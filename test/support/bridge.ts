@@ -52,6 +52,7 @@ const loomDesk: LoomDesk = {
     return () => void listeners.delete(listener)
   },
   platform: 'linux',
+  getDroppedFilePath: async () => undefined,
   protocolVersion: 3,
   uiZoom: 1,
 }

@@ -43,6 +43,7 @@ export class InterfaceBrowser {
           return () => void listeners.delete(listener)
         },
         platform: 'linux',
+        getDroppedFilePath: async () => undefined,
         protocolVersion: 3,
         uiZoom: 1,
       }

@@ -68,7 +68,11 @@ export class AppWindow implements ShellWindow {
     this.#options = options
     this.#needs = needs
     this.#address = needs.address
-    this.#bridge = new Bridge({ ...options, onHang: () => this.#events.emit('unresponsive') })
+    this.#bridge = new Bridge({
+      ...options,
+      onHang: () => this.#events.emit('unresponsive'),
+      findFile: (name) => this.#findFile(name),
+    })
     this.#place = new WindowPlace(browser, () => this.#events.emit('bounds-changed'))
     this.#zoom = new PageZoom(browser)
     this.#stopListening = browser.devTools.listen((event) => this.#receive(event))
@@ -154,6 +158,20 @@ export class AppWindow implements ShellWindow {
 
   #tell(method: string, parameters?: object): void {
     this.#report(this.#send(method, parameters))
+  }
+
+  async #findFile(name: string): Promise<string> {
+    const { devTools } = this.#needs.browser
+    const { sessionId } = this.#needs.target
+    const expression = `globalThis[${JSON.stringify(name)}]`
+    const { result } = await devTools.send<{ result: { objectId?: string } }>(
+      'Runtime.evaluate',
+      { expression },
+      sessionId,
+    )
+    const { path } = await devTools.send<{ path: string }>('DOM.getFileInfo', { objectId: result.objectId }, sessionId)
+    this.#tell('Runtime.releaseObject', { objectId: result.objectId })
+    return path
   }
 
   /** Wishes of the application are not waited for. A window that closes meanwhile is no failure. */

@@ -9,9 +9,11 @@ let server: PageServer
 let bridge: Bridge
 let token: string
 
+const onRequest = async (_: string, argument: unknown) => argument
+
 beforeAll(async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  bridge = new Bridge({ title: '', bridgeScript: '', onHang, onRequest: async (_, argument) => argument })
+  bridge = new Bridge({ title: '', bridgeScript: '', onHang, onRequest, findFile: async (name) => name })
   token = /"token":"([^"]+)"/.exec(bridge.script)?.[1] ?? ''
   server = await PageServer.start()
   server.show({

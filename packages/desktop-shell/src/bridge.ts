@@ -12,11 +12,14 @@ export interface BridgeOptions extends Pick<
 > {
   /** Called while the page does not react, again and again. */
   onHang(): void
+  /** Answers the path of the file that the page's global object has under this name. */
+  findFile(name: string): Promise<string>
 }
 
 // A page that is that far behind hangs. It starts afresh when it comes back.
 const maximalBacklogBytes = 256 * 1024 * 1024
 const signOfLifeEveryMs = 5000
+const filePlace = 'file of the bridge '
 const signsMissedInHang = 3
 
 /** The page's connection with the application. Only a page that knows the token gets it, and only one at a time. */
@@ -44,6 +47,7 @@ export class Bridge {
       token: this.#token,
       platform: process.platform,
       title: this.#options.title,
+      filePlace,
       zoom: this.#options.zoom ?? 1,
       holdsWindow: this.#options.confirmClose !== undefined,
     }
@@ -82,14 +86,24 @@ export class Bridge {
     })
     socket.on('message', (data) => {
       const message = JSON.parse((data as Buffer).toString()) as PageMessage
-      if (message[0] === 'alive') this.#missedSigns = 0
-      else void this.#answer(socket, message)
+      switch (message[0]) {
+        case 'alive':
+          this.#missedSigns = 0
+          break
+        case 'file':
+          void this.#answer(socket, message[1], 'file', () => this.#options.findFile(`${filePlace}${message[1]}`))
+          break
+        case 'call': {
+          const [, id, channel, argument] = message
+          void this.#answer(socket, id, channel, () => this.#options.onRequest(channel, argument))
+        }
+      }
     })
   }
 
-  async #answer(socket: WebSocket, [, id, channel, argument]: PageMessage & { 0: 'call' }): Promise<void> {
+  async #answer(socket: WebSocket, id: number, channel: string, work: () => Promise<unknown>): Promise<void> {
     try {
-      const value = await this.#options.onRequest(channel, argument)
+      const value = await work()
       post(
         socket,
         JSON.stringify((value === undefined ? ['answer', id] : ['answer', id, value]) satisfies ShellMessage),

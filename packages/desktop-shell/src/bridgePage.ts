@@ -23,12 +23,14 @@ export interface BridgeSettings {
   platform: string
   title: string
   zoom: number
+  /** Where the page lays a file whose path it asks for. The question's id follows. */
+  filePlace: string
   /** Whether the shell wants to be asked before the window closes. */
   holdsWindow: boolean
 }
 
-/** From the page: a call, or the sign that it still works. */
-export type PageMessage = ['call', id: number, channel: string, argument?: unknown] | ['alive']
+/** From the page: a call, the question where a file lies, or the sign that the page still works. */
+export type PageMessage = ['call', id: number, channel: string, argument?: unknown] | ['file', id: number] | ['alive']
 
 /** To the page: what became of a call, an event, or the question whether it still works. */
 export type ShellMessage =
@@ -101,19 +103,32 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
     page.document.title ||= settings.title
   })
 
+  const ask = (id: number, message: PageMessage) =>
+    new Promise((resolve, reject) => {
+      const text = JSON.stringify(message)
+      waiting.set(id, { resolve, reject })
+      if (isOpen) post(text)
+      else earlyCalls.push(text)
+    })
+
   runBridgeScript({
     platform: settings.platform,
     zoom: settings.zoom,
-    invoke: (channel: string, argument?: unknown) =>
-      new Promise((resolve, reject) => {
-        const id = nextId++
-        const call: PageMessage = ['call', id, channel]
-        if (argument !== undefined) call.push(argument)
-        const text = JSON.stringify(call)
-        waiting.set(id, { resolve, reject })
-        if (isOpen) post(text)
-        else earlyCalls.push(text)
-      }),
+    invoke(channel: string, argument?: unknown) {
+      const id = nextId++
+      return ask(id, argument === undefined ? ['call', id, channel] : ['call', id, channel, argument])
+    },
+    async getFilePath(file: object) {
+      const id = nextId++
+      const place = settings.filePlace + id
+      // The shell finds the file there, and only the browser knows its path.
+      Object.defineProperty(globalThis, place, { value: file, configurable: true })
+      try {
+        return await ask(id, ['file', id])
+      } finally {
+        Reflect.deleteProperty(globalThis, place)
+      }
+    },
     onEvent(listener: (event: unknown) => void) {
       // One of its own for each call, so that the same function can listen twice, and one that fails stops no other.
       const subscription = (event: unknown) => {

@@ -25,6 +25,7 @@ let page: Page
 interface Bridge {
   invoke(channel: string, argument?: unknown): Promise<unknown>
   onEvent(listener: (event: unknown) => void): () => void
+  getFilePath(file: unknown): Promise<string>
 }
 declare const loomDesk: Bridge
 declare const events: unknown[]
@@ -56,7 +57,7 @@ const windowOptions: WindowOptions = {
   bounds: { width: 900, height: 600, x: 100, y: 50 },
   maximized: false,
   page: { folder: join(folder, 'page') },
-  bridgeScript: `shell.expose('loomDesk', { invoke: shell.invoke, onEvent: shell.onEvent })`,
+  bridgeScript: `shell.expose('loomDesk', { invoke: shell.invoke, onEvent: shell.onEvent, getFilePath: shell.getFilePath })`,
   async onRequest(channel, argument) {
     requests.push([channel, argument])
     if (channel === 'fail') throw new TypeError('⟦i18n:errors.full⟧ The disk is full.')
@@ -134,6 +135,22 @@ test('values cross the bridge as they are', async () => {
 test('a handler that fails reaches the page with its message whole', async () => {
   const failure = page.evaluate(() => loomDesk.invoke('fail').catch((error: Error) => error.message))
   expect(await failure).toBe("Error invoking remote method 'fail': Error: ⟦i18n:errors.full⟧ The disk is full.")
+})
+
+test('the page learns where a file lies that a person gives it, and nothing of others', async () => {
+  const path = join(folder, 'page', 'first.js')
+  await page.evaluate(`document.body.append(Object.assign(document.createElement('input'), { type: 'file' }))`)
+  // The tester itself would hand in a copy.
+  const devTools = await tester.contexts()[0]!.newCDPSession(page)
+  const { root } = await devTools.send('DOM.getDocument')
+  const { nodeId } = await devTools.send('DOM.querySelector', { nodeId: root.nodeId, selector: 'input' })
+  await devTools.send('DOM.setFileInputFiles', { nodeId, files: [path] })
+  const files = await page.evaluateHandle<unknown[]>(
+    `[document.querySelector('input').files[0], new File([], 'made.txt')]`,
+  )
+  const find = (index: number) =>
+    files.evaluate((all, place) => loomDesk.getFilePath(all[place]).catch(() => ''), index)
+  expect([await find(0), await find(1)]).toEqual([path, ''])
 })
 
 test('events arrive in order, from the first one on, and not after the page has stopped listening', async () => {

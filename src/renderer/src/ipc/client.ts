@@ -48,6 +48,11 @@ export function onReconnect(listener: () => void): () => void {
   return resolveTransport().onReconnect(listener)
 }
 
+/** Answers where a file lies that a person has dropped on the window. Pages elsewhere never know. */
+export async function getDroppedFilePath(file: File): Promise<string | undefined> {
+  return window.loomDesk?.getDroppedFilePath(file)
+}
+
 /** Whether the page runs outside the application's window. */
 export const isRemoteClient = typeof window === 'undefined' || !window.loomDesk
 const platform = isRemoteClient ? undefined : window.loomDesk?.platform

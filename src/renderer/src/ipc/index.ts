@@ -1,1 +1,1 @@
-export { invoke, isMac, isRemoteClient, isWindows, onEvent, onReconnect, Refusal, translateRefusal } from './client.ts'
+export { getDroppedFilePath, invoke, isMac, isRemoteClient, isWindows, onEvent, onReconnect, Refusal, translateRefusal } from './client.ts'

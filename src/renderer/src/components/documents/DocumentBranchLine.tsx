@@ -6,6 +6,7 @@ import { cn, DropdownMenuItem, Icon, ListRow } from '../ui/index.ts'
 import { SidebarLine } from '../ui/SidebarLine.tsx'
 import { documentActions } from './documentActions.ts'
 import type { DocumentBranchLine as Line } from './documentBranch.ts'
+import { useDocumentDrop } from './documentDrag.ts'
 import { DocumentLine } from './DocumentLine.tsx'
 import { libraryTreeOf } from './libraryTree.ts'
 
@@ -15,6 +16,7 @@ export function DocumentBranchLine({ line, isInProject, isTabStop }: BranchLineS
   const workbench = useWorkbench()
   const { key, library, row, error, isOpen = false, toggle = () => {} } = line
   const actions = useMemo(() => documentActions(workbench, library), [workbench, library])
+  const { isOver, handlers } = useDocumentDrop({ actions, folder: '' })
   const indent = isInProject ? 38 : 22
   if (row) {
     return (
@@ -62,7 +64,8 @@ export function DocumentBranchLine({ line, isInProject, isTabStop }: BranchLineS
           </DropdownMenuItem>
         </>
       }
-      className="mx-2"
+      className={cn('mx-2', isOver && 'rounded-control bg-accent/15')}
+      {...handlers}
     >
       <ListRow
         aria-expanded={isOpen}

@@ -7,6 +7,7 @@ import { cn, DropdownMenuItem, DropdownMenuSeparator, Icon, ListRow } from '../u
 import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { SidebarLine } from '../ui/SidebarLine.tsx'
 import type { DocumentActions } from './documentActions.ts'
+import { startDocumentDrag, useDocumentDrop } from './documentDrag.ts'
 import { documentIcon } from './documentKind.ts'
 import type { DocumentRow } from './libraryTree.ts'
 
@@ -33,6 +34,10 @@ export function DocumentLine(props: DocumentLineProps) {
   const isTemporary = path === TEMPORARY_DIRECTORY
   const name = isTemporary ? t('documents.temporary') : showHiddenCharacters(entry.name)
   const expiresAt = temporaryFile(path)?.expiresAt
+  const { isOver, handlers } = useDocumentDrop({
+    actions,
+    folder: isFolder && !isTemporary && !isReadOnly ? path : undefined,
+  })
   return (
     <SidebarLine
       rowKey={rowKey}
@@ -40,7 +45,9 @@ export function DocumentLine(props: DocumentLineProps) {
       name={name}
       describe={() => (expiresAt === undefined ? '' : t('documents.until', { time: formatEnd(expiresAt) }))}
       menu={<DocumentMenuItems entry={entry} actions={actions} isReadOnly={isReadOnly} />}
-      className="mx-2"
+      className={cn('mx-2', isOver && 'rounded-control bg-accent/15')}
+      onDragStart={isTemporary ? undefined : (event) => startDocumentDrag(event, actions.library, path)}
+      {...handlers}
     >
       <ListRow
         aria-current={isSelected || undefined}

@@ -7,6 +7,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import {
   Button,
+  cn,
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
@@ -17,6 +18,7 @@ import {
   useRovingRows,
 } from '../ui/index.ts'
 import { documentActions } from './documentActions.ts'
+import { useDocumentDrop } from './documentDrag.ts'
 import { DocumentLine } from './DocumentLine.tsx'
 import { type DocumentRow, libraryTreeOf, listDocumentRows } from './libraryTree.ts'
 
@@ -35,6 +37,7 @@ export function LibraryPanel({ library, children }: LibraryPanelProps) {
   const state = useStore(tree)
   const rows = useMemo(() => listDocumentRows(state), [state])
   const actions = useMemo(() => documentActions(workbench, library), [workbench, library])
+  const { isOver, handlers } = useDocumentDrop({ actions, folder: '' })
   const toggle = (path: string) => tree.toggle(path)
   const { tabStop, onKeyDown, onFocus } = useRovingRows({
     rows,
@@ -55,7 +58,8 @@ export function LibraryPanel({ library, children }: LibraryPanelProps) {
   )
 
   return (
-    <div className="flex h-full flex-col">
+    // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- files are dropped on it
+    <div className={cn('flex h-full flex-col', isOver && 'bg-accent/8')} {...handlers}>
       <header className="flex min-h-9 shrink-0 flex-wrap items-center gap-1 px-2 py-1 pointer-coarse:min-h-12">
         {children}
         <div className="ml-auto flex gap-1">

@@ -2,7 +2,7 @@ import type { DocumentEntry, DocumentLibrary } from '@loomdesk/ipc/areas/documen
 import { temporaryFile } from '../../../../shared/documents/temporaryFile.ts'
 import type { Workbench } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
-import { invoke } from '../../ipc/index.ts'
+import { getDroppedFilePath, invoke } from '../../ipc/index.ts'
 import { pushToast, tellFailure } from '../../store/index.ts'
 import { DeleteDocumentDialog } from './DeleteDocumentDialog.tsx'
 import { libraryTreeOf } from './libraryTree.ts'
@@ -23,6 +23,7 @@ export function documentActions(workbench: Workbench, library: DocumentLibrary) 
     change(invoke('documents:move', { ...library, fromPath, toPath }), t('documents.notMoved'))
 
   return {
+    library,
     open: (path: string) => openDocument(workbench, { library, path }),
     async create(folder = ''): Promise<void> {
       const name = await workbench.ask({
@@ -63,6 +64,16 @@ export function documentActions(workbench: Workbench, library: DocumentLibrary) 
     async moveInto(path: string, folder: string): Promise<void> {
       if (`${folder}/`.startsWith(`${path}/`) || folderOf(path) === folder) return
       await move(path, join(folder, path.slice(path.lastIndexOf('/') + 1)))
+    },
+    /** Copies files of the computer. One that cannot be copied keeps no other away. */
+    async importFiles(files: readonly File[], folder: string): Promise<void> {
+      const add = async (file: File) => {
+        const sourcePath = await getDroppedFilePath(file)
+        if (sourcePath === undefined) throw new Error(t('documents.dropUnsupported'))
+        await invoke('documents:import', { ...library, sourcePath, path: join(folder, file.name) })
+      }
+      for (const file of files) await tellFailure(add(file), t('documents.notImported', { name: file.name }))
+      await libraryTreeOf(library).reload()
     },
     /** Takes a file that would be gone after a day among the others. */
     async keep({ path }: DocumentEntry): Promise<void> {

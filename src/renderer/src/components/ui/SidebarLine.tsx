@@ -1,9 +1,12 @@
 import { Ellipsis } from 'lucide-react'
-import { useLayoutEffect, useRef, useState, type DragEvent, type ReactNode } from 'react'
+import { useLayoutEffect, useRef, useState, type ComponentProps, type ReactNode } from 'react'
 import { cn, DropdownMenu, DropdownMenuContent, DropdownMenuTrigger, IconButton, isTouch } from './index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 
-interface SidebarLineProps {
+interface SidebarLineProps extends Pick<
+  ComponentProps<'div'>,
+  'onDragStart' | 'onDragOver' | 'onDragLeave' | 'onDrop'
+> {
   rowKey: string
   /** The Tab key reaches one line of the list; the arrow keys reach the others. */
   isTabStop: boolean
@@ -17,11 +20,9 @@ interface SidebarLineProps {
   actions?: ReactNode
   children: ReactNode
   className?: string
-  /** It can be dragged. */
-  onDragStart?(event: DragEvent): void
 }
 
-/** One line of the sidebar, with the menu of what it shows. The menu opens on a right click too. */
+/** One line of the sidebar, with the menu of what it shows. The menu opens on a right click too. With `onDragStart` it can be dragged. */
 export function SidebarLine({
   rowKey,
   isTabStop,
@@ -31,7 +32,7 @@ export function SidebarLine({
   actions,
   children,
   className,
-  onDragStart,
+  ...dragging
 }: SidebarLineProps) {
   const { t } = useTranslation()
   // Lines fly past while the person scrolls. Those that nobody points at do without their controls, which are hidden then.
@@ -45,8 +46,8 @@ export function SidebarLine({
     <div
       ref={line}
       data-row={rowKey}
-      draggable={onDragStart && true}
-      onDragStart={onDragStart}
+      draggable={dragging.onDragStart && true}
+      {...dragging}
       className={cn('group/line relative flex items-center', className)}
       onFocus={() => setHasControls(true)}
       onPointerEnter={({ currentTarget }) => {
