@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { formatMarkdownFrontmatter } from '@loomdesk/engine-shared'
+import { changeMarkdownFrontmatter } from '@loomdesk/engine-shared'
 import { withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 import type { MemoryListing, MemoryText } from '@loomdesk/ipc/areas/memory'
 import type { ServiceBase } from '../service/index.ts'
-import { memoryAgeDays, parseMemory, scanMemoryFiles } from './memoryFiles.ts'
+import { memoryAgeDays, parseMemory, quoteDescription, scanMemoryFiles } from './memoryFiles.ts'
 import type { MemoryFolders } from './memoryFolders.ts'
 import {
   appendMemoryIndexEntry,
@@ -75,11 +75,12 @@ export class MemoryEditor {
       if (seen && (current.text !== seen.text.trim() || current.description !== seen.description)) {
         throw localizedError('An agent has changed this memory meanwhile.', 'memoryRefusal.changed')
       }
-      const { data, hadFrontmatter, parseError } = parseMemory(content)
-      const header = { ...data, ...(description !== undefined && { description }) }
+      const { hadFrontmatter, parseError } = parseMemory(content)
       // A header that cannot be read is a part of the text.
       const hasHeader = (hadFrontmatter && parseError === undefined) || description !== undefined
-      writeFileAtomic(path, hasHeader ? formatMarkdownFrontmatter(header, `\n${text.trim()}\n`) : `${text.trim()}\n`)
+      const changes = description === undefined ? {} : { description }
+      const body = `${hasHeader ? '\n' : ''}${text.trim()}\n`
+      writeFileAtomic(path, changeMarkdownFrontmatter(quoteDescription(content), changes, body))
     })
     if (path === resolveMemoryEntrypoint(directory)) return
     await appendMemoryIndexEntry(directory, { fileName, hook: description })

@@ -56,14 +56,21 @@ export async function scanMemoryFiles(
 /** The header's sentence as far as it stands there without quotes, and all before it. */
 const PLAIN_DESCRIPTION = /^(\uFEFF?---[ \t]*\r?\n(?:(?!---).*\n)*?description:[ \t]*)([^\s"'|>].*)/
 
-/** Agents write the sentence as it comes, where a colon, a "#" or an "@" means something else to YAML. */
 export function parseMemory(content: string): ReturnType<typeof parseMarkdownFrontmatter> {
-  const quoted = content.replace(PLAIN_DESCRIPTION, (_, before: string, sentence: string) => {
-    return before + JSON.stringify(sentence.trim())
+  return parseMarkdownFrontmatter(quoteDescription(content))
+}
+
+/** Agents write the sentence as it comes, where a colon, a "#" or an "@" means something else to YAML. */
+export function quoteDescription(content: string): string {
+  let sentence = ''
+  const quoted = content.replace(PLAIN_DESCRIPTION, (_, before: string, plain: string) => {
+    sentence = plain.trim()
+    return before + JSON.stringify(sentence)
   })
-  const memory = parseMarkdownFrontmatter(quoted)
-  // One over several lines needs no quotes.
-  return memory.hadFrontmatter && memory.parseError === undefined ? memory : parseMarkdownFrontmatter(content)
+  const { hadFrontmatter, parseError } = parseMarkdownFrontmatter(quoted)
+  // One over several lines needs no quotes, and neither does one that YAML reads as it stands.
+  const isNeeded = hadFrontmatter && parseError === undefined
+  return isNeeded && parseMarkdownFrontmatter(content).data.description !== sentence ? quoted : content
 }
 
 export function memoryAgeDays(mtimeMs: number, now: number): number {

@@ -172,6 +172,16 @@ test.each([
   })
 })
 
+test('an edit changes no more lines of a memory than it has to, whatever these end with', async () => {
+  const { invoke, directory } = open()
+  const lines = ['\uFEFF---', '# Of Ana', 'name: a', 'description: Use tabs', '---', '', 'Tabs.', 'No spaces.', '']
+  const [fileName, path] = ['a.md', join(directory, 'a.md')]
+  mkdirSync(directory, { recursive: true })
+  writeFileSync(path, lines.join('\r\n'))
+  await invoke('memory:write', { sessionId, fileName, description: 'Use tabs', text: 'Tabs!\nNo spaces.' })
+  expect(readFileSync(path, 'utf8')).toBe(lines.with(6, 'Tabs!').join('\r\n'))
+})
+
 test('what an agent adds while a person edits a memory stays, and so does a header that nobody can read', async () => {
   const { invoke, directory } = open()
   const [fileName, content] = ['a.md', '---\nname: [a\n---\nWe use tabs.']
