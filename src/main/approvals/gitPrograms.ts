@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 
@@ -45,10 +45,10 @@ function readHooksPaths(settings: string): string[] {
   })
 }
 
-/** Empty for a file that is missing, or none. */
+/** Empty for a file that is missing, or none. Reading a pipe would never end. */
 function readText(path: string): string {
   try {
-    return readFileSync(path, 'utf8')
+    return statSync(path).isFile() ? readFileSync(path, 'utf8') : ''
   } catch {
     return ''
   }

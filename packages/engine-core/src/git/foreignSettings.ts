@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { resolveRealPath } from '../access/index.ts'
 import type { GitSetting } from './gitSettings.ts'
-import { findIndex, mayHaveSettings, mayHoldRepositories } from './repositorySettings.ts'
+import { findIndex, mayHaveSettings, mayHoldRepositories, refusePipes } from './repositorySettings.ts'
 import { GitError, startGit } from './startGit.ts'
 
 interface Reading {
@@ -19,6 +19,7 @@ interface Reading {
  */
 export async function readFilters(cwd: string, options: Reading = {}): Promise<GitSetting[]> {
   const { index, readsFiles = true, signal } = options
+  refusePipes(cwd)
   const folders = readsFiles ? [cwd, ...(await listRepositoriesWithin(cwd, { index, signal }))] : [cwd]
   const settings = await Promise.all(folders.map((folder) => readForeignSettings(folder, { readsFiles, signal })))
   // What is Git LFS in one repository may be something else in the next.

@@ -1,6 +1,7 @@
-import { lstatSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, lstatSync, readFileSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { resolveRealPath } from '../access/index.ts'
+import { GitError } from './startGit.ts'
 
 // Looking at some files takes a hundredth of the time of asking git. Whatever is odd there counts as yes, and git is asked.
 
@@ -9,6 +10,24 @@ export function mayHaveRepository(cwd: string): boolean {
   return isAnyAbove(cwd, (folder) =>
     ['.git', 'HEAD'].some((name) => lstatSync(join(folder, name), { throwIfNoEntry: false }) !== undefined),
   )
+}
+
+/** What git reads of a repository before it does anything. */
+const READ_FIRST = ['HEAD', 'commondir', 'config', 'config.worktree', 'index', 'info/exclude', 'packed-refs', 'shallow']
+
+/** Fails where git would wait for ever: an unpacked folder can hold pipes in the place of files. */
+export function refusePipes(cwd: string): void {
+  isAnyAbove(cwd, (folder) => {
+    const repository = [join(folder, '.git'), folder].find((path) =>
+      ['HEAD', 'objects'].every((name) => existsSync(join(path, name))),
+    )
+    if (repository === undefined) return false
+    const pipe = READ_FIRST.map((name) => join(repository, name)).find((path) =>
+      statSync(path, { throwIfNoEntry: false })?.isFIFO(),
+    )
+    if (pipe !== undefined) throw new GitError(`fatal: not a git repository: ${pipe} is no file`, 128, undefined)
+    return true
+  })
 }
 
 /**
@@ -45,7 +64,8 @@ function isAnyAbove(cwd: string, isTrue: (folder: string) => boolean): boolean {
       if (isTrue(folder)) return true
       if (dirname(folder) === folder) return false
     }
-  } catch {
+  } catch (error) {
+    if (error instanceof GitError) throw error
     return true
   }
 }

@@ -1,4 +1,5 @@
-import { chmodSync, existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
@@ -81,6 +82,17 @@ test('Runs nothing that a repository brings which lies in another, nor when only
   gitIn(join(folder, 'elsewhere/deep'), 'config', 'filter.far.clean', `touch '${trace}'`)
   expect((await runGit(project, [...ask.slice(0, -1), 'filter.far.clean'])).stdout.trim()).toBe('')
 })
+
+test.skipIf(process.platform === 'win32').each(['HEAD', 'config'])(
+  'Waits for no pipe in the place of the file "%s"',
+  async (name) => {
+    const place = createRepository(join(folder, 'unpacked')).folder
+    rmSync(join(place, '.git', name))
+    execFileSync('mkfifo', [join(place, '.git', name)])
+    mkdirSync(join(place, 'lib'))
+    await expect(runGit(join(place, 'lib'), ['status'])).rejects.toMatchObject({ exitCode: 128 })
+  },
+)
 
 test('Fetches nothing that a partial clone lacks through a program that its settings name', async () => {
   const trace = join(folder, 'trace')
