@@ -4,7 +4,6 @@ import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { HookLifecycle } from '@loomdesk/engine-core'
-import { Confirmations } from '../src/main/confirmations/index.ts'
 import { openBase } from '../src/main/service/index.ts'
 import { makeFolderOnDisk, type Measurement, median, time } from './measure.ts'
 import { silentLog } from './silentLog.ts'
@@ -21,7 +20,7 @@ export async function bench(): Promise<Measurement[]> {
   for (const path of [join(hook, '..'), join(folder, 'data')]) mkdirSync(path, { recursive: true })
   writeFileSync(hook, 'cat > /dev/null\n')
   const base = openBase({ dataDir: join(folder, 'data'), homeDir, host: 'desktop', log: silentLog })
-  const lifecycle = new HookLifecycle({ ...base, isIsolated: () => false, confirmations: new Confirmations(base) })
+  const lifecycle = new HookLifecycle({ ...base, isIsolated: () => false, isConfirmed: () => true })
   const payload = { tool_call: { name: 'run_commands', input: { commands: ['npm test'] } } }
   const ids = { sessionId: 'bench', runId: 'bench', correlationId: 'bench' }
   const place = { projectPath: folder, workspaceRoot: folder }

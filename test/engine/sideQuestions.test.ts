@@ -61,7 +61,7 @@ test.each([
     workspace: { mode: given.mode },
     permissions: { allowTools: true, allowSpawn: true },
   })
-  expect(permissions).toMatchObject({ allowTools: given.enableTools, allowSpawn: false })
+  expect(permissions).toMatchObject({ allowTools: given.enableTools, allowSpawn: given.enableTools })
   await core.start({ config: { ...configure(childSessionId), cwd: '/' }, prompt: asked.question })
 
   const { tools = [] } = (server.requests.at(-1)?.body ?? {}) as { tools?: { function: { name: string } }[] }

@@ -102,14 +102,7 @@ export {
   writeRulesPrompt,
   writeSkillsPrompt,
 } from './instructions/index.ts'
-export type {
-  Command,
-  CommandListing,
-  FileReading,
-  FoundFile,
-  Instructions,
-  RuleListing,
-} from './instructions/index.ts'
+export type { CommandListing, FileReading, FoundFile, Instructions, RuleListing } from './instructions/index.ts'
 export {
   BackgroundJobDispatcher,
   BackgroundJobService,
@@ -138,6 +131,7 @@ export {
   McpManager,
   parseMcpSettings,
   resolveMcpServerRegistrations,
+  resolveMcpSettingsPath,
   revokeMcpServerOAuth,
   SessionServers,
   SignInMissingError,

@@ -1,4 +1,4 @@
-import { createSpawnAgentTool, type SessionToolFamily } from '@loomdesk/engine-core'
+import { createSpawnAgentTool, type SessionToolFamily, SpawnInput } from '@loomdesk/engine-core'
 import { type AgentTool, type AgentToolContext, createTool, findRootSession } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
@@ -22,10 +22,13 @@ interface Needs extends Pick<ServiceBase, 'now'> {
 
 /** With these, an agent hands parts of its work to others, and looks after them. */
 export function createAgentTools(needs: Needs): SessionToolFamily[] {
-  const spawnAgent = createSpawnAgentTool(({ model, provider, effort, systemPrompt, ...order }, context) => {
-    const models = [{ modelId: model, providerId: provider, reasoningEffort: effort }]
-    return needs.subAgents.run({ ...order, models, config: systemPrompt ? { systemPrompt } : {} }, context)
-  })
+  const spawnAgent = createSpawnAgentTool(
+    SpawnInput,
+    ({ model, provider, effort, systemPrompt, ...order }, context) => {
+      const models = [{ modelId: model, providerId: provider, reasoningEffort: effort }]
+      return needs.subAgents.run({ ...order, models, config: systemPrompt ? { systemPrompt } : {} }, context)
+    },
+  )
   return [
     {
       identity: 'agents',

@@ -22,12 +22,13 @@ interface Needs extends ServiceBase {
 }
 
 /** Opens the programs that people and their projects have run at certain points of an agent's work. */
-export function openHooks({ sessions, approvals, ...base }: Needs) {
+export function openHooks({ sessions, approvals, confirmations, ...base }: Needs) {
   const logger = toEngineLogger(base.log)
   const lifecycle = new HookLifecycle({
     ...base,
     logger,
     isIsolated: () => isSafeModeComponentIsolated(base.config, 'project'),
+    isConfirmed: (hook) => confirmations.has(hook),
   })
   const messages = new DeferredHookMessages()
 
@@ -67,7 +68,8 @@ export function openHooks({ sessions, approvals, ...base }: Needs) {
           .list(toPlace(place))
           .map(({ project, ...hook }) => ({ ...hook, ofProject: project !== undefined, disabled: false })),
       'hook:read': ({ path, ...place }) => lifecycle.read(toPlace(place), path),
-      'hook:trust': ({ path, sha256, trusted, ...place }) => lifecycle.trust(toPlace(place), path, sha256, trusted),
+      'hook:trust': ({ path, sha256, trusted, ...place }) =>
+        confirmations.set(lifecycle.findBrought(toPlace(place), path, sha256, trusted), trusted),
       'hook:runs': ({ sessionId, limit }) => {
         sessions.store.requireRecord(sessionId)
         return lifecycle.listRuns(sessionId, limit)

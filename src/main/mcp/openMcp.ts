@@ -4,6 +4,7 @@ import {
   createMcpClientFactory,
   listMcpServerOAuthStatuses,
   resolveMcpServerRegistrations,
+  resolveMcpSettingsPath,
   revokeMcpServerOAuth,
   SessionServers,
   toMcpSecretKey,
@@ -19,7 +20,6 @@ import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 import { checkChromeHealth } from './chromeDevtoolsHealth.ts'
 import { catalogEntryToMcpConfig, MCP_CATALOG } from './mcpCatalog.ts'
-import { resolveMcpSettingsPath } from './mcpSettingsPath.ts'
 import { listMcpServers, saveMcpServers } from './savedServers.ts'
 import { ServerProblems } from './serverProblems.ts'
 

@@ -70,8 +70,12 @@ export class SubjectTools {
   }
 
   /** What the engine is to know of them. */
-  describe(sessionId: string): Pick<SessionConfig, 'listLateTools' | 'onToolsLoaded' | 'toolFamilies'> {
+  describe(
+    sessionId: string,
+  ): Pick<SessionConfig, 'enableSpawnAgent' | 'listLateTools' | 'onToolsLoaded' | 'toolFamilies'> {
     return {
+      // A subject brings its own.
+      enableSpawnAgent: false,
       toolFamilies: this.#listFamilies(sessionId),
       listLateTools: () => this.#listLate(sessionId),
       onToolsLoaded: (added) => {

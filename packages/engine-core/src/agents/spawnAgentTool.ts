@@ -40,14 +40,15 @@ export const delegationDeclaration: ToolDeclaration = {
 }
 
 /** Lets an agent hand parts of its work to others. `run` answers how one has ended. */
-export function createSpawnAgentTool(
-  run: (order: z.output<typeof SpawnInput>, context: AgentToolContext) => Promise<unknown>,
+export function createSpawnAgentTool<Input extends z.ZodType>(
+  inputSchema: Input,
+  run: (order: z.output<Input>, context: AgentToolContext) => Promise<unknown>,
 ): AgentTool {
   return createTool({
     name: 'spawn_agent',
     description:
       'Let another agent do a part of the work, with the same tools and in the same folder, and read its answer. Several calls in one response run side by side. Worth it for parts that do not need each other, and for long searches of which only the result matters.',
-    inputSchema: SpawnInput,
+    inputSchema,
     declaration: delegationDeclaration,
     maxRetries: 0,
     execute: run,

@@ -41,7 +41,7 @@ export interface CheckpointsNeeds {
 
 /** What only their program knows of the sessions. */
 interface CheckpointSessions {
-  isKnown(sessionId: string): boolean
+  isKnown(sessionId: string): Promise<boolean> | boolean
   resolveFolder(sessionId: string): string
   /** The conversation as people read it. */
   readMessages(sessionId: string): Promise<ProviderMessage[]>
@@ -170,8 +170,16 @@ export class Checkpoints {
     })
   }
 
-  /** Puts the files back alone: all of them or some, relative to the session's folder. */
-  async restore(sessionId: string, runCount: number, paths?: readonly string[]): Promise<void> {
+  /**
+   * Puts the files back alone: all of them or some, relative to the session's folder. When `follow` fails, which comes behind
+   * it, they are as before.
+   */
+  async restore(
+    sessionId: string,
+    runCount: number,
+    paths?: readonly string[],
+    follow?: () => Promise<void>,
+  ): Promise<void> {
     const wanted = paths && this.#confine(sessionId, paths)
     await this.#atRest(sessionId, async (workspace) => {
       const { history, hasMoved } = await this.#read(sessionId)
@@ -181,7 +189,7 @@ export class Checkpoints {
       const kept = wanted ? [...spared, ...files.filter((path) => !wanted.has(path))] : spared
       const target = await this.#keepTarget(workspace, { ref: checkpoint.ref, tree, kept })
       const before = await workspace.keep(tree, `${this.#needs.now()}-before-restore`)
-      await replaceFiles(workspace, tree, { before, target })
+      await replaceFiles(workspace, tree, { before, target }, follow)
       await workspace.keep(await workspace.capture(), TURN_END, AGENT_END)
     })
   }
@@ -372,8 +380,8 @@ export class Checkpoints {
 
   /** Folders outside of any repository have no checkpoints, and deleted sessions need none. */
   #attempt(sessionId: string, failure: string, work: (workspace: WorkspaceHistory) => Promise<void>): Promise<void> {
-    return this.#enqueue(sessionId, work).catch((error: unknown) => {
-      if (isWithoutRepository(error) || !this.#needs.sessions.isKnown(sessionId)) return
+    return this.#enqueue(sessionId, work).catch(async (error: unknown) => {
+      if (isWithoutRepository(error) || !(await this.#needs.sessions.isKnown(sessionId))) return
       leveledLog(this.#needs.logger, 'error', failure, { err: error, sessionId })
     })
   }

@@ -35,18 +35,15 @@ export interface HooksNeeds extends InstructionHome, HookLimits {
   dataDir: string
   logger?: EngineLogger | undefined
   now(): number
-  confirmations: {
-    has(hook: BroughtHook): boolean
-    set(hook: BroughtHook, isConfirmed: boolean): Promise<void>
-  }
+  isConfirmed(hook: BroughtHook): boolean
   /** Where all hooks work. The session's folder when absent. */
   cwd?: string
   /** Told how the hooks of each moment have gone. */
-  onRunSummary?: (summary: HookRunSummary) => void
+  onRunSummary?: ((summary: HookRunSummary) => void) | undefined
 }
 
 /** A hook that a project brings, with the content that a person has to confirm. */
-interface BroughtHook {
+export interface BroughtHook {
   kind: 'hook'
   project: string
   /** Relative to that folder. */
@@ -89,12 +86,12 @@ export class HookLifecycle {
     return readHookContent(this.#require(place, path))
   }
 
-  /** Confirms the content that the person has read, unless the file holds another one by now. */
-  async trust(place: HookPlace | undefined, path: string, sha256: string, isTrusted: boolean): Promise<void> {
+  /** What is to be confirmed, or no longer, of a hook that a person has read. Only the file's present content can be. */
+  findBrought(place: HookPlace | undefined, path: string, sha256: string, isTrusted: boolean): BroughtHook {
     const file = this.#require(place, path)
     if (!file.project || !place) throw new Error(`Nobody has to confirm ${path}.`)
     if (isTrusted && readHookContent(file).sha256 !== sha256) throw new Error(`${path} has changed. Read it again.`)
-    await this.#needs.confirmations.set(toBrought(file, sha256, place), isTrusted)
+    return toBrought(file, sha256, place)
   }
 
   /** Runs the hooks of an event, one after the other, and answers what they say together. */
@@ -181,7 +178,7 @@ export class HookLifecycle {
 
   #mayRun(file: HookFile, sha256: string, place: HookPlace | undefined): boolean {
     if (!file.project) return true
-    return place !== undefined && this.#needs.confirmations.has(toBrought(file, sha256, place))
+    return place !== undefined && this.#needs.isConfirmed(toBrought(file, sha256, place))
   }
 
   #require(place: HookPlace | undefined, path: string): HookFile {
@@ -193,7 +190,7 @@ export class HookLifecycle {
   #remember(summary: HookRunSummary): void {
     const summaries = [...(this.#summaries.get(summary.sessionId) ?? []), summary]
     this.#summaries.set(summary.sessionId, summaries.slice(-MAX_SUMMARIES))
-    this.#needs.onRunSummary?.(summary)
+    this.#needs.onRunSummary?.(structuredClone(summary))
   }
 
   #log(request: HookRunRequest, { path }: HookFile, result: HookResult, at: string): void {

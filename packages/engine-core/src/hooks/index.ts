@@ -1,2 +1,2 @@
 export { createHookConfigFileHooks, DeferredHookMessages } from './agentHooks.ts'
-export { HookLifecycle, type HookPlace } from './hookLifecycle.ts'
+export { type BroughtHook, HookLifecycle, type HookPlace } from './hookLifecycle.ts'

@@ -8,6 +8,7 @@ import {
 import { createHandlerAsync } from '@loomdesk/engine-llms'
 import {
   addUsage,
+  type AgentTool,
   createMessageId,
   formatDisplayUserInput,
   formatError,
@@ -36,6 +37,7 @@ import {
   emitSessionCreationTelemetry,
   reportWorkspace,
 } from '../telemetry/index.ts'
+import type { DeferredTool } from '../tool-index/index.ts'
 import { openContextFiles } from './contextFiles.ts'
 import type { HostReports } from './hostReports.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
@@ -189,6 +191,11 @@ export class ActiveSession {
     return this.#closing ? undefined : { config: this.#config, capabilities, source }
   }
 
+  /** In which its agent's files lie. */
+  get folder(): string {
+    return resolveWorkspacePath(this.#config)
+  }
+
   /** Whether a turn runs or is being prepared. */
   get hasTurn(): boolean {
     return this.#work?.isTurn ?? false
@@ -212,6 +219,15 @@ export class ActiveSession {
 
   loadTool(name: string): Promise<void> {
     return this.#tools.load(name)
+  }
+
+  listDeferredTools(): Promise<DeferredTool[]> {
+    return this.#tools.listDeferred()
+  }
+
+  /** Answers the names of those that the agent has got. */
+  addTools(tools: readonly AgentTool[]): string[] {
+    return this.#tools.add(tools)
   }
 
   /** Answers the names that were there to remove. */
@@ -310,13 +326,18 @@ export class ActiveSession {
   /** Makes these the conversation, for the agent as well. Refused while a turn runs. */
   async replaceMessages(newMessages: readonly ProviderMessage[]): Promise<void> {
     const messages = withIds(newMessages)
+    await this.whileAtRest(async () => {
+      await this.#options.service.replaceSessionMessages(this.#options.sessionId, messages)
+      const live = await resumeConversation(messages, this.#config.compaction?.continuity)
+      this.#agent.restore(live)
+      this.#hasEarlierMessages = live.length < messages.length
+    })
+  }
+
+  /** Does something while no turn begins. Refused while one runs. */
+  async whileAtRest<Result>(work: () => Promise<Result>): Promise<Result> {
     try {
-      await this.#occupy(async () => {
-        await this.#options.service.replaceSessionMessages(this.#options.sessionId, messages)
-        const live = await resumeConversation(messages, this.#config.compaction?.continuity)
-        this.#agent.restore(live)
-        this.#hasEarlierMessages = live.length < messages.length
-      })
+      return await this.#occupy(work)
     } finally {
       this.#goOnAfterTurn()
     }

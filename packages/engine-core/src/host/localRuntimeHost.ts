@@ -1,5 +1,6 @@
 import { ReliabilityExecutor } from '@loomdesk/engine-agents'
 import {
+  type AgentTool,
   assertSafeSessionId,
   CORE_TELEMETRY_EVENTS,
   createSessionId,
@@ -20,6 +21,7 @@ import {
   type SubscribeOptions,
 } from '../sessions/index.ts'
 import type { CompactionSettings } from '../extensions/context/index.ts'
+import type { DeferredTool } from '../tool-index/index.ts'
 import { resumeConversation } from '../extensions/continuity/index.ts'
 import { emitSessionStartedTelemetry } from '../telemetry/index.ts'
 import { ActiveSession } from './activeSession.ts'
@@ -42,7 +44,15 @@ import type {
   TurnResult,
 } from './types.ts'
 
+/** Makes ready what a session needs beside its agent. An agent that another one has started shares that. */
+interface SessionPreparation {
+  prepare(sessionId: string, input: StartInput): Promise<StartInput>
+  /** Called once the session has ended, or could not start. It never fails. */
+  release(sessionId: string): Promise<void>
+}
+
 type LocalRuntimeHostOptions = Pick<TarvoCoreOptions, 'clientName' | 'logger' | 'telemetry'> & {
+  preparation: SessionPreparation
   sessionService: SessionService
   /** Beside the transcripts of that service. */
   stores?: CompactionSettings['stores']
@@ -53,6 +63,7 @@ export class LocalRuntimeHost {
   readonly pendingPrompts: PendingPrompts
   readonly #service: SessionService
   readonly #stores: CompactionSettings['stores']
+  readonly #preparation: SessionPreparation
   readonly #reports: HostReports
   readonly #clientName: string | undefined
   readonly #executor = new ReliabilityExecutor()
@@ -61,7 +72,8 @@ export class LocalRuntimeHost {
   readonly #startingSessions = new Map<string, Promise<ActiveSession>>()
   #isDisposed = false
 
-  constructor({ sessionService, stores, clientName, logger, telemetry }: LocalRuntimeHostOptions) {
+  constructor({ preparation, sessionService, stores, clientName, logger, telemetry }: LocalRuntimeHostOptions) {
+    this.#preparation = preparation
     this.#service = sessionService
     this.#stores = stores
     this.#clientName = clientName
@@ -114,6 +126,16 @@ export class LocalRuntimeHost {
 
   async takeNextPrompt(sessionId: string): Promise<void> {
     await this.#getSessionOrThrow(sessionId).takeNext()
+  }
+
+  /** The session whose agent works in a folder at this moment. */
+  findWorker(folder: string): string | undefined {
+    return [...this.#sessions].find(([, session]) => session.hasTurn && session.folder === folder)?.[0]
+  }
+
+  /** Does something while no turn of the session begins. Refused while one runs. */
+  whileAtRest<Result>(sessionId: string, work: () => Promise<Result>): Promise<Result> {
+    return this.#sessions.get(sessionId)?.whileAtRest(work) ?? work()
   }
 
   hasTurn(sessionId: string): boolean {
@@ -210,6 +232,14 @@ export class LocalRuntimeHost {
     await this.#getSessionOrThrow(sessionId).loadTool(name)
   }
 
+  async listDeferredTools(sessionId: string): Promise<DeferredTool[]> {
+    return this.#getSessionOrThrow(sessionId).listDeferredTools()
+  }
+
+  async addTools(sessionId: string, tools: readonly AgentTool[]): Promise<string[]> {
+    return this.#getSessionOrThrow(sessionId).addTools(tools)
+  }
+
   async removeTools(sessionId: string, names: readonly string[]): Promise<string[]> {
     return this.#getSessionOrThrow(sessionId).removeTools(names)
   }
@@ -233,9 +263,18 @@ export class LocalRuntimeHost {
     if (this.#sessions.has(sessionId) || this.#startingSessions.has(sessionId)) {
       throw new Error(`Session already active: ${sessionId}`)
     }
-    const opening = this.#createSession(sessionId, input, parent)
+    const opening = parent ? this.#createSession(sessionId, input, parent) : this.#prepareSession(sessionId, input)
     this.#startingSessions.set(sessionId, opening)
     return opening.finally(() => this.#startingSessions.delete(sessionId))
+  }
+
+  async #prepareSession(sessionId: string, input: StartInput): Promise<ActiveSession> {
+    try {
+      return await this.#createSession(sessionId, await this.#preparation.prepare(sessionId, input))
+    } catch (error) {
+      await this.#preparation.release(sessionId)
+      throw error
+    }
   }
 
   async #createSession(sessionId: string, input: StartInput, parent?: ParentAgent): Promise<ActiveSession> {
@@ -269,6 +308,7 @@ export class LocalRuntimeHost {
       onUsage: (used) => this.#addUsageOfHelper(parent, used),
       onReleased: async () => {
         await this.#stopChildren(sessionId)
+        if (!parent) await this.#preparation.release(sessionId)
         this.#sessions.delete(sessionId)
       },
     })

@@ -1,7 +1,7 @@
 import { type AgentTool, describeToolCall, withoutUndefined, withTimeout } from '@loomdesk/engine-shared'
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import { COMMAND_ENDING_MS } from '../shell/index.ts'
-import { createToolSearch, ToolIndex, type ToolIndexEntry } from '../tool-index/index.ts'
+import { createToolSearch, type DeferredTool, ToolIndex, type ToolIndexEntry } from '../tool-index/index.ts'
 import { createBuiltinFamilies, declareBuiltinTool, filterAvailableTools } from '../tools/index.ts'
 import type { WebFetchOptions } from '../web/index.ts'
 import { resolveWorkspacePath } from './turnInput.ts'
@@ -23,6 +23,8 @@ export class SessionTools {
   readonly #working = new Set<Promise<unknown>>()
   #alwaysLoaded!: readonly AgentTool[]
   #index!: ToolIndex
+  /** Leaves out what the agent must not have. */
+  #limit!: (tools: readonly AgentTool[]) => readonly AgentTool[]
 
   constructor(options: SessionToolsOptions) {
     const { config } = options
@@ -47,6 +49,7 @@ export class SessionTools {
       families.map((family) => ({ ...family, tools: family.tools.filter(isKept) }))
     const limit = (tools: readonly AgentTool[]) =>
       filterAvailableTools(config.limitTools?.(tools) ?? tools, toolPolicies)
+    this.#limit = limit
     const builtin = enableTools
       ? withoutRemoved(
           createBuiltinFamilies({
@@ -92,6 +95,29 @@ export class SessionTools {
     const own = [...this.#alwaysLoaded, ...this.#loaded.values()].find((tool) => tool.name === name)
     const tool = own ?? this.#index.findTool(name)
     return tool && this.#observe(tool)
+  }
+
+  /** What the agent could load and has not. */
+  async listDeferred(): Promise<DeferredTool[]> {
+    const { entries } = await this.#index.list()
+    const waiting = entries.filter(({ tools }) => !tools.every(({ name }) => this.#has(name)))
+    return waiting.map(({ tools: _tools, ...entry }) => ({ ...entry, identity: entry.id, availability: 'available' }))
+  }
+
+  /** Of several with one name, the first counts, and none takes the place of a tool that is there. Answers the added names. */
+  add(tools: readonly AgentTool[]): string[] {
+    const added = [
+      ...new Map(
+        this.#limit(tools)
+          .toReversed()
+          .map((tool) => [tool.name, tool]),
+      ).values(),
+    ]
+      .toReversed()
+      .filter(({ name }) => !this.#has(name))
+    for (const tool of added) this.#loaded.set(tool.name, tool)
+    this.#options.addTools(added.map((tool) => this.#observe(tool)))
+    return added.map(({ name }) => name)
   }
 
   /** For a configuration that has these names among its `removedTools`. */

@@ -293,7 +293,7 @@ test('an agent has the tools that its host and its session give it, and those of
   const names = await listNames(sessionId)
   expect(names).toEqual(expect.arrayContaining(['read_files', 'apply_patch', 'ask_question']))
   expect(names).not.toContain('ask_questions')
-  expect(names.slice(-2)).toStrictEqual(['tool_search', 'deploy'])
+  expect(names.slice(-3)).toStrictEqual(['tool_search', 'deploy', 'spawn_agent'])
 
   server.play(['One.'])
   await core.updateSessionModel(sessionId, 'pretend-large', config)
@@ -301,7 +301,7 @@ test('an agent has the tools that its host and its session give it, and those of
   await expect(listNames(sessionId)).resolves.toContain('editor')
   await expect(listNames(sessionId)).resolves.not.toContain('apply_patch')
   await core.loadDeferredTool(sessionId, 'undo')
-  expect((await listNames(sessionId)).slice(-2)).toStrictEqual(['deploy', 'undo'])
+  expect((await listNames(sessionId)).slice(-3)).toStrictEqual(['deploy', 'spawn_agent', 'undo'])
 
   const bare = { ...config, sessionId: 'bare', enableTools: false, toolFamilies }
   await core.start({ config: bare, interactive: true })

@@ -1,5 +1,13 @@
+import { homedir } from 'node:os'
 import { join } from 'node:path'
-import type { ProviderMessage, ToolDescription } from '@loomdesk/engine-shared'
+import {
+  type AgentTool,
+  type HookRunSummary,
+  type ProviderMessage,
+  SessionNotFoundError,
+  type ToolDescription,
+  type WorkspaceDiffEntry,
+} from '@loomdesk/engine-shared'
 import {
   CoreSessionService,
   type CoreSessionEventListener,
@@ -10,6 +18,7 @@ import {
   type SessionService,
   type SubscribeOptions,
 } from '../sessions/index.ts'
+import type { DeferredTool } from '../tool-index/index.ts'
 import { type CompactionSettings, CompactionStore } from '../extensions/context/index.ts'
 import { SessionContinuityStore } from '../extensions/continuity/index.ts'
 import { FeatureFlagsService, NoOpFeatureFlagsProvider } from '../feature-flags/index.ts'
@@ -17,9 +26,15 @@ import { resolveCoreDistinctId } from '../telemetry/index.ts'
 import { requireAvailableEnvironment } from './executionEnvironments.ts'
 import { LocalRuntimeHost } from './localRuntimeHost.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
+import { SessionEquipment } from './sessionEquipment.ts'
 import { normalizeRuntimeCapabilities } from './sessionTools.ts'
+import { SessionVersioning } from './sessionVersioning.ts'
+import { SettingsApi } from './settingsApi.ts'
+import { SubAgentRuns } from './subAgentRuns.ts'
 import type {
+  CheckpointInput,
   CompactionResult,
+  RestoreInput,
   SendInput,
   SessionConfig,
   StartInput,
@@ -41,12 +56,17 @@ export class TarvoCore {
     'clear' | 'delete' | 'isEmpty' | 'list' | 'listUnstored' | 'reorder' | 'restore' | 'steer' | 'update'
   >
   readonly featureFlags: FeatureFlagsService
+  /** The rules, skills and workflows of the person and a workspace. */
+  readonly settings: SettingsApi
   readonly #options: TarvoCoreOptions
   readonly #host: LocalRuntimeHost
+  readonly #equipment: SessionEquipment
+  readonly #versioning: SessionVersioning
+  readonly #subAgents: SubAgentRuns
   readonly #closeService: () => void | Promise<void>
 
   static async create(options: TarvoCoreOptions): Promise<TarvoCore> {
-    const sessionsDir = 'dataDir' in options ? join(options.dataDir, 'sessions') : undefined
+    const sessionsDir = options.dataDir !== undefined ? join(options.dataDir, 'sessions') : undefined
     const distinctId = await resolveCoreDistinctId(options.distinctId, sessionsDir)
     options.telemetry?.setDistinctId(distinctId)
     return TarvoCore.#open({ ...options, distinctId })
@@ -75,7 +95,27 @@ export class TarvoCore {
       options.featureFlags ??
       new FeatureFlagsService({ provider: new NoOpFeatureFlagsProvider(), telemetry, logger, context })
     this.#options = options
-    this.#host = new LocalRuntimeHost({ ...options, sessionService, stores })
+    this.#host = new LocalRuntimeHost({
+      ...options,
+      sessionService,
+      stores,
+      preparation: {
+        prepare: (sessionId, input) => this.#equipment.prepare(sessionId, input),
+        release: (sessionId) => this.#equipment.release(sessionId),
+      },
+    })
+    const { dataDir, homeDir = join(homedir(), '.tarvo') } = options
+    const needs = { dataDir, logger, host: this.#host }
+    this.#versioning = new SessionVersioning({ ...needs, start: (input) => this.start(input) })
+    this.#subAgents = new SubAgentRuns(this.#host)
+    this.#equipment = new SessionEquipment({
+      ...options,
+      ...needs,
+      homeDir,
+      versioning: this.#versioning,
+      subAgents: this.#subAgents,
+    })
+    this.settings = new SettingsApi(this.#equipment.instructions)
     this.#closeService = closeService
     this.pendingPrompts = this.#host.pendingPrompts
   }
@@ -145,8 +185,39 @@ export class TarvoCore {
   }
 
   /** Removes everything that is stored of a session. Answers false when there was nothing. */
-  delete(sessionId: string): Promise<boolean> {
-    return this.#host.deleteSession(sessionId)
+  async delete(sessionId: string): Promise<boolean> {
+    const session = await this.#host.getSession(sessionId)
+    const isDeleted = await this.#host.deleteSession(sessionId)
+    if (session) await this.#versioning.delete(session)
+    this.#equipment.forget(sessionId)
+    return isDeleted
+  }
+
+  /**
+   * Puts the files of a session back as they were when so many of its turns had ended. With `restore.messages`, the session
+   * ends, loses what was said since, and starts again with `start`; the answer says how.
+   */
+  restore(input: RestoreInput): Promise<StartResult | undefined> {
+    return this.#versioning.restore(input)
+  }
+
+  /** The files of a session that are no longer as they were when so many of its turns had ended. */
+  compareCheckpoint(input: CheckpointInput): Promise<WorkspaceDiffEntry[]> {
+    return this.#versioning.compare(input)
+  }
+
+  /** How the hooks of a session have gone since the engine began, the newest first. */
+  async listHookRuns(sessionId: string, limit = 20): Promise<HookRunSummary[]> {
+    if (!(await this.#host.getSession(sessionId))) throw new SessionNotFoundError(sessionId)
+    return this.#equipment.listHookRuns(sessionId, limit)
+  }
+
+  /**
+   * How many agents may work for those of a session at once, until that ends. With 0, nobody may start any: who is at work
+   * goes on.
+   */
+  setSubAgentConcurrency(sessionId: string, limit: number): void {
+    this.#subAgents.setLimit(sessionId, limit)
   }
 
   get(sessionId: string): Promise<EngineSessionRecord | undefined> {
@@ -199,6 +270,19 @@ export class TarvoCore {
     return this.#host.listTools(sessionId)
   }
 
+  /** The tools that the session's agent could load, and has not. Those of MCP servers are missing while these do not answer. */
+  listDeferredTools(sessionId: string): Promise<DeferredTool[]> {
+    return this.#host.listDeferredTools(sessionId)
+  }
+
+  /**
+   * Gives the agent more tools, at once and until the session ends. A name that is taken keeps its tool. Answers the names of
+   * those that it has got.
+   */
+  addSessionTools(sessionId: string, tools: readonly AgentTool[]): Promise<string[]> {
+    return this.#host.addTools(sessionId, tools)
+  }
+
   /** Gives the agent a tool that it could load by itself, at once and also in the middle of a turn. */
   loadDeferredTool(sessionId: string, name: string): Promise<void> {
     return this.#host.loadDeferredTool(sessionId, name)
@@ -225,7 +309,11 @@ export class TarvoCore {
     try {
       await this.#host.dispose()
     } finally {
-      await this.#closeService()
+      try {
+        await Promise.all([this.#equipment.dispose(), this.#versioning.settle()])
+      } finally {
+        await this.#closeService()
+      }
     }
   }
 }

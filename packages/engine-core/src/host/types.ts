@@ -1,9 +1,10 @@
-import type { AgentConfig, AgentResult } from '@loomdesk/engine-agents'
+import type { AgentConfig, AgentResult, SessionExtension } from '@loomdesk/engine-agents'
 import type {
   AccumulatedUsage,
   AgentTool,
   AttachmentRef,
   EngineLogger,
+  HookRunSummary,
   PromptDelivery,
   ProviderMessage,
   RequestToolApproval,
@@ -13,6 +14,8 @@ import type {
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import type { CompactionSettings } from '../extensions/context/index.ts'
 import type { FeatureFlagsService } from '../feature-flags/index.ts'
+import type { BroughtHook } from '../hooks/index.ts'
+import type { McpSecretStore, McpServerPolicy } from '../mcp/index.ts'
 import type { SessionArtifacts, SessionMetadata, SessionService } from '../sessions/index.ts'
 import type { LateToolFamily, SessionToolFamily, ToolSource } from '../tool-index/index.ts'
 import type { ToolExecutors, ToolRoutingRule } from '../tools/index.ts'
@@ -26,6 +29,8 @@ export type TarvoCoreOptions = SharedOptions &
     | {
         /** Keeps the sessions in another way. Whoever opened it closes it. */
         sessionService: SessionService
+        /** For checkpoints, hooks and MCP servers, which need it. */
+        dataDir?: string
       }
   )
 
@@ -40,6 +45,23 @@ interface SharedOptions {
   distinctId?: string
   /** Serves no flags when absent. */
   featureFlags?: FeatureFlagsService
+  /** The person's own `.tarvo` folder, with rules, skills and hooks. In their home when absent. */
+  homeDir?: string
+  /** Whether a hook that a project brings may run with this very content. Without it, none does. */
+  isHookConfirmed?: (hook: BroughtHook) => boolean
+  /** Told how the hooks of each moment have gone. */
+  onHookRun?: (run: HookRunSummary) => void
+  /** Keeps what signing in at MCP servers has brought. Without it, it is forgotten when the engine ends. */
+  mcpOAuthSecretStore?: McpSecretStore
+  /** Asked at each start for what belongs to that session alone. */
+  prepare?: (input: StartInput) => Promise<SessionBootstrap | undefined>
+}
+
+/** What a program has made ready for one session. */
+export interface SessionBootstrap {
+  extensions?: readonly SessionExtension[]
+  /** Called once the session has ended, or could not start. */
+  dispose?: () => Promise<void> | void
 }
 
 /** What only the host can do for its agents. */
@@ -64,6 +86,10 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   readMode?: () => string
   /** False leaves the built-in tools out. */
   enableTools?: boolean
+  /** False keeps the agent from handing parts of its work to others. */
+  enableSpawnAgent?: boolean
+  /** Keeps the files of the workspace as each turn finds them, where it lies in a git repository. */
+  checkpoint?: { enabled: boolean }
   /** Which built-in tools some models get in place of others. The engine's own rules when absent, none for an empty list. */
   toolRoutingRules?: readonly ToolRoutingRule[]
   /** The time limit of a command, a search and the reading of a file. */
@@ -166,6 +192,7 @@ export interface TurnNotes {
 
 export interface StartInput extends Partial<Pick<TurnInput, 'prompt' | 'userImages' | 'userFiles'>> {
   config: SessionConfig
+  localRuntime?: LocalRuntimeOptions
   capabilities?: RuntimeCapabilities
   /** The conversation so far. Without one, a session that was stored before goes on where its agent was. */
   initialMessages?: readonly ProviderMessage[]
@@ -177,6 +204,32 @@ export interface StartInput extends Partial<Pick<TurnInput, 'prompt' | 'userImag
   sessionMetadata?: SessionMetadata
   /** "local" when absent. */
   environmentId?: string
+}
+
+/** What the session gets of all that lies on this machine. */
+export interface LocalRuntimeOptions {
+  /** What counts of the files that the person and their project have for agents. Nothing when absent. */
+  configExtensions?: readonly ConfigExtension[]
+  extensions?: readonly SessionExtension[]
+  /** Which of the person's MCP servers count. */
+  mcpServerPolicy?: McpServerPolicy
+}
+
+type ConfigExtension = 'hooks' | 'mcp' | 'rules' | 'skills'
+
+export interface CheckpointInput {
+  sessionId: string
+  /** How many turns of the session had ended then. */
+  checkpointRunCount: number
+  /** Where the session works now, if its folder has moved. */
+  cwd?: string
+}
+
+export interface RestoreInput extends CheckpointInput {
+  /** What is to go back. The files alone when absent. */
+  restore?: { messages?: boolean; workspace?: boolean }
+  /** The session starts again with this, once its conversation was shortened. With another session's id, that one takes over. */
+  start?: StartInput
 }
 
 /** How a turn went. A failed or stopped turn has a result too. */

@@ -135,7 +135,7 @@ function sortById(commands: ReadonlyMap<string, Command>): readonly Command[] {
   return [...commands.values()].toSorted((a, b) => a.id.localeCompare(b.id))
 }
 
-function toCommandId(name: string): string {
+export function toCommandId(name: string): string {
   return name.trim().toLowerCase().replaceAll(/\s+/g, '-')
 }
 

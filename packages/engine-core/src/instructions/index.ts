@@ -3,9 +3,10 @@ export {
   canSwitch,
   type Command,
   CommandCatalogue,
-  type CommandListing,
   findCommands,
+  type CommandListing,
   isSameSkill,
+  toCommandId,
 } from './commandCatalogue.ts'
 export { writeCommandText } from './commandText.ts'
 export { findFiles, type FoundFile } from './findFiles.ts'
@@ -16,3 +17,4 @@ export { writeRulesPrompt, writeSkillsPrompt } from './rulesPrompt.ts'
 export { type InstructionHome, resolveHooksConfigSearchPaths, type SearchOptions } from './searchPaths.ts'
 export { createSkillsTool } from './skillsTool.ts'
 export { toggleSkill } from './toggleSkill.ts'
+export { UserInstructions } from './userInstructions.ts'

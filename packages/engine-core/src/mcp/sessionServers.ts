@@ -5,7 +5,12 @@ import { McpManager } from './mcpManager.ts'
 import { createMcpOutputReadTool } from './mcpOutput.ts'
 import { createMcpTools } from './mcpTools.ts'
 import { createMcpResourceTools } from './resourceTools.ts'
-import { isMcpServerAllowed, type McpServerRegistration, resolveMcpServerRegistrations } from './settingsFile.ts'
+import {
+  isMcpServerAllowed,
+  type McpServerPolicy,
+  type McpServerRegistration,
+  resolveMcpServerRegistrations,
+} from './settingsFile.ts'
 
 /** After that, the turn's first request is on its way, and nobody waits for this process. */
 const REQUEST_MS = 250
@@ -16,8 +21,8 @@ interface Needs extends ManagerNeeds {
   artifactStore: ToolArtifactStore
   logger?: EngineLogger | undefined
   getSettingsPath(): string
-  /** Which servers an organisation allows. Throws when nobody knows. */
-  readPolicy(): Parameters<typeof isMcpServerAllowed>[1]
+  /** Which servers a session may use. Throws when nobody knows. */
+  readPolicy(sessionId: string): McpServerPolicy
 }
 
 interface SessionState {
@@ -74,11 +79,11 @@ export class SessionServers {
       session = { manager: new McpManager(this.#needs), isWorking: false, servers: [] }
       this.#sessions.set(sessionId, session)
     }
-    if (!session.isWorking) this.#configure(session)
+    if (!session.isWorking) this.#configure(sessionId, session)
     return session
   }
 
-  #configure(session: SessionState): void {
+  #configure(sessionId: string, session: SessionState): void {
     const { getSettingsPath, readPolicy } = this.#needs
     session.problem = undefined
     try {
@@ -89,7 +94,7 @@ export class SessionServers {
     }
     const { servers } = session
     try {
-      const policy = servers.length > 0 ? readPolicy() : {}
+      const policy = servers.length > 0 ? readPolicy(sessionId) : {}
       session.manager.configure(servers.filter(({ name }) => isMcpServerAllowed(name, policy)))
     } catch (error) {
       session.manager.configure([])

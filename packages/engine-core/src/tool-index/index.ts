@@ -1,3 +1,3 @@
 export { ToolIndex } from './toolIndex.ts'
-export type { LateToolFamily, SessionToolFamily, ToolIndexEntry, ToolSource } from './toolIndexEntry.ts'
+export type { DeferredTool, LateToolFamily, SessionToolFamily, ToolIndexEntry, ToolSource } from './toolIndexEntry.ts'
 export { createToolSearch } from './toolSearch.ts'

@@ -64,7 +64,7 @@ export class ToolIndex {
 
   /** Answers what fits the query, the best first. */
   async search(query: string): Promise<Listing> {
-    const { entries, problems } = await this.#list()
+    const { entries, problems } = await this.list()
     return { entries: rank(entries, toKey(query)), problems }
   }
 
@@ -72,7 +72,7 @@ export class ToolIndex {
   async find(name: string): Promise<ToolIndexEntry> {
     const own = findEntry(this.#own, name)
     if (own) return own
-    const { entries, problems, collisions } = await this.#list()
+    const { entries, problems, collisions } = await this.list()
     const late = findEntry(entries, name)
     const exactName = name.trim()
     const collision = late?.name === exactName ? undefined : collisions.get(exactName)
@@ -86,7 +86,8 @@ export class ToolIndex {
     return this.#known.flatMap(({ tools }) => tools).find(({ name }) => name === toolName)
   }
 
-  async #list(): Promise<FullListing> {
+  /** All of them, asking those who come late. */
+  async list(): Promise<FullListing> {
     const late = this.#options.listLate?.() ?? []
     const answers = await Promise.all(late.map((family) => this.#ask(family)))
     const entries = [...this.#own]

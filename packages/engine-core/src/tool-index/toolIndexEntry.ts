@@ -29,6 +29,13 @@ export interface ToolIndexEntry extends ToolIndexDescriptor {
   tools: readonly AgentTool[]
 }
 
+/** What a program shows of an entry. */
+export interface DeferredTool extends Omit<ToolIndexEntry, 'tools'> {
+  /** Whose it is. */
+  identity: string
+  availability: 'available'
+}
+
 export function describeBuiltinFamily(family: BuiltinFamily): ToolIndexEntry {
   return { ...family, name: family.id, headlessToolNames: family.tools.map(({ name }) => name), source: 'core' }
 }

@@ -1,0 +1,133 @@
+import { resolve } from 'node:path'
+import type { SessionExtension } from '@loomdesk/engine-agents'
+import type { EngineLogger, ProviderMessage, WorkspaceDiffEntry } from '@loomdesk/engine-shared'
+import { Checkpoints, createCheckpointExtension } from '../checkpoints/index.ts'
+import { type EngineSessionRecord, isContextMessage, opensTurn } from '../sessions/index.ts'
+import type { LocalRuntimeHost } from './localRuntimeHost.ts'
+import type { CheckpointInput, RestoreInput, StartInput, StartResult } from './types.ts'
+
+interface Needs {
+  dataDir: string | undefined
+  logger?: EngineLogger | undefined
+  host: LocalRuntimeHost
+  start(input: StartInput): Promise<StartResult>
+}
+
+/** A request that could not be carried out as it stands. */
+class SessionVersioningError extends Error {
+  readonly code = 'invalid_restore'
+}
+
+/** Keeps the files of the engine's sessions turn by turn, and takes turns back. */
+export class SessionVersioning {
+  readonly #needs: Needs
+  readonly #checkpoints: Checkpoints
+  readonly #folders = new Map<string, string>()
+
+  constructor(needs: Needs) {
+    const { dataDir = '', logger, host } = needs
+    this.#needs = needs
+    this.#checkpoints = new Checkpoints({
+      dataDir,
+      logger,
+      now: Date.now,
+      engine: {
+        get: (sessionId) => host.getSession(sessionId),
+        readMessages: (sessionId) => host.readSessionMessages(sessionId),
+        updateMetadata: (sessionId, change) => host.updateSessionMetadata(sessionId, change),
+      },
+      sessions: {
+        isKnown: async (sessionId) => (await host.getSession(sessionId)) !== undefined,
+        resolveFolder: (sessionId) => this.#requireFolder(sessionId),
+        readMessages: async (sessionId) =>
+          (await host.readSessionMessages(sessionId)).filter((message) => !isContextMessage(message)),
+        cutConversation: async (sessionId, messageId) => {
+          const messages = await host.readSessionMessages(sessionId)
+          const end = messages.findIndex(({ id }) => id === messageId)
+          if (end !== -1) await host.replaceMessages(sessionId, messages.slice(0, end))
+        },
+        change: (sessionId, work) => host.whileAtRest(sessionId, work),
+        requireRest: (sessionId) => {
+          const worker = host.findWorker(this.#requireFolder(sessionId))
+          if (worker !== undefined) throw new Error(`The agent of session ${worker} is working with these files.`)
+        },
+      },
+    })
+  }
+
+  /** Takes a checkpoint for each turn of a session. */
+  follow(sessionId: string, folder: string): SessionExtension {
+    this.#folders.set(sessionId, folder)
+    return createCheckpointExtension(this.#checkpoints, sessionId)
+  }
+
+  async compare({ checkpointRunCount, ...place }: CheckpointInput): Promise<WorkspaceDiffEntry[]> {
+    const { sessionId } = await this.#open(place)
+    return this.#checkpoints.compare(sessionId, checkpointRunCount)
+  }
+
+  /** Answers how the session has started again, if it has. */
+  async restore({ checkpointRunCount, restore, start, ...place }: RestoreInput): Promise<StartResult | undefined> {
+    const { messages = false, workspace = true } = restore ?? {}
+    if (!messages && !workspace) throw new SessionVersioningError('restore.messages or restore.workspace must be true')
+    if (messages && !start) throw new SessionVersioningError('start is required when restore.messages is true')
+    if (!Number.isInteger(checkpointRunCount) || checkpointRunCount < 0) {
+      throw new SessionVersioningError('checkpointRunCount must be 0 or a positive integer')
+    }
+    const { host } = this.#needs
+    const { sessionId, metadata } = await this.#open(place)
+    if (!messages || !start) {
+      await this.#checkpoints.restore(sessionId, checkpointRunCount)
+      return undefined
+    }
+    const kept = cutBehind(await host.readSessionMessages(sessionId), checkpointRunCount)
+    const startedId = start.config.sessionId?.trim() || sessionId
+    const goesOn = startedId === sessionId
+    if (host.hasTurn(sessionId)) throw new Error(`Session ${sessionId} is running a turn.`)
+    if (goesOn) await host.stopSession(sessionId)
+    const shorten = async () => {
+      if (goesOn) await host.replaceMessages(sessionId, kept)
+    }
+    if (workspace) await this.#checkpoints.restore(sessionId, checkpointRunCount, undefined, shorten)
+    else await shorten()
+    const { checkpoint, checkpointEnabled } = metadata ?? {}
+    return this.#needs.start({
+      ...start,
+      config: { ...start.config, sessionId: startedId },
+      // What is stored of the session has its summaries as well.
+      initialMessages: goesOn ? undefined : kept,
+      sessionMetadata: { ...start.sessionMetadata, ...(checkpoint !== undefined && { checkpoint, checkpointEnabled }) },
+    })
+  }
+
+  async delete({ sessionId, cwd, workspaceRoot, metadata }: EngineSessionRecord): Promise<void> {
+    this.#folders.delete(sessionId)
+    if (metadata?.checkpointEnabled) await this.#checkpoints.delete(sessionId, [workspaceRoot, cwd])
+  }
+
+  /** Resolves when nothing is written any more. */
+  settle(): Promise<void> {
+    return this.#checkpoints.settle()
+  }
+
+  async #open({ sessionId, cwd }: Pick<CheckpointInput, 'cwd' | 'sessionId'>): Promise<EngineSessionRecord> {
+    const id = sessionId.trim()
+    if (id === '') throw new SessionVersioningError('sessionId is required')
+    const session = await this.#needs.host.getSession(id)
+    if (!session) throw new Error(`Session ${id} not found`)
+    this.#folders.set(id, cwd?.trim() ? resolve(cwd) : session.workspaceRoot)
+    return session
+  }
+
+  #requireFolder(sessionId: string): string {
+    const folder = this.#folders.get(sessionId)
+    if (folder === undefined) throw new Error(`Nobody knows where session ${sessionId} works.`)
+    return folder
+  }
+}
+
+/** What was said until so many turns had ended. */
+function cutBehind(messages: readonly ProviderMessage[], runCount: number): readonly ProviderMessage[] {
+  const next = messages.filter(opensTurn)[runCount]
+  return next ? messages.slice(0, messages.indexOf(next)) : messages
+}
