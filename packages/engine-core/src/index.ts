@@ -91,7 +91,7 @@ export type {
 export {
   canSwitch,
   CommandCatalogue,
-  createSkillsTool,
+  createSkillsExecutor,
   findCommands,
   findFiles,
   isSameSkill,
@@ -174,11 +174,19 @@ export type { LateToolFamily, SessionToolFamily } from './tool-index/index.ts'
 export {
   createBuiltinFamilies,
   createBuiltinToolsList,
+  isSkillsToolEnabledForSession,
+  resolvePresetFlags,
+  validateAuthorizedExternalContribution,
+  createDefaultTools,
   declareBuiltinTool,
   filterToolsForConfiguredAgent,
+  findToolCatalogEntry,
+  getCoreBuiltinToolCatalog,
+  getToolIndexMetadata,
   HANDOFF_PREVIOUS_SESSIONS_METADATA_KEY,
   scopeAgentTools,
 } from './tools/index.ts'
+export { collectStrings, isPrivateNetworkTarget } from './web/index.ts'
 export type { BackgroundJobInput, ToolExecutors } from './tools/index.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, LspExecutor, Question } from './tools/index.ts'
 export {

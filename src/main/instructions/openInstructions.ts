@@ -1,7 +1,7 @@
 import {
   type Command,
   CommandCatalogue,
-  createSkillsTool,
+  createSkillsExecutor,
   findCommands,
   RuleCatalogue,
   toggleSkill,
@@ -72,6 +72,10 @@ export function openInstructions({ config, homeDir, log, sessions }: Needs) {
     },
     extendConfig: (sessionId, sessionConfig) => ({
       ...sessionConfig,
+      toolExecutors: {
+        ...sessionConfig.toolExecutors,
+        skills: createSkillsExecutor(commands, () => findFolder(sessionId)),
+      },
       expandPrompt(typedText) {
         try {
           const found = findTyped(sessionId, typedText)
@@ -103,12 +107,6 @@ export function openInstructions({ config, homeDir, log, sessions }: Needs) {
         },
       },
     ],
-    tools: (sessionId) => ({
-      identity: 'skills',
-      category: 'workspace',
-      tools: [createSkillsTool(commands, () => findFolder(sessionId))],
-      isAlwaysLoaded: true,
-    }),
   }
   const findPlace = (sessionId: string | undefined) => (sessionId === undefined ? undefined : findFolder(sessionId))
   return {

@@ -53,7 +53,7 @@ export class SubjectTools {
       providerId: this.#needs.providers.getServiceId(providerId),
       modelId,
       mode: toEngineMode(mode),
-      executorOverrides: { ...HOST_EXECUTORS, lsp: async () => {} },
+      executorOverrides: { ...HOST_EXECUTORS, lsp: async () => {}, skills: async () => '' },
     })
     const known = new Set(['tool_search', ...this.list(sessionId).map(({ name }) => name)])
     for (const { tools, aliases = [] } of builtin) {

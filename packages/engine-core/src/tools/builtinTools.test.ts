@@ -1,6 +1,6 @@
 import type { AgentTool } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
-import { createBuiltinToolsList, type BuiltinToolsListRequest } from './builtinTools.ts'
+import { createBuiltinToolsList, type BuiltinToolsListRequest, isSkillsToolEnabledForSession } from './builtinTools.ts'
 import type { ToolExecutors } from './toolExecutors.ts'
 
 const answer = async () => 'answer'
@@ -64,4 +64,22 @@ test('the agent closes its work with its own words', async () => {
   await expect(submit?.execute({ summary: 'Fixed.', verified: true }, context)).resolves.toBe(
     'Fixed.\n\n\u2705 verified: true',
   )
+})
+
+test('agents take up skills where somebody hands them over, unless a rule or a policy is against it', async () => {
+  const request = { cwd: '/', providerId: 'any', modelId: 'large' }
+  const rule = { match: {}, disableTools: ['skills'] }
+  expect(isSkillsToolEnabledForSession(request)).toBe(true)
+  expect(isSkillsToolEnabledForSession({ ...request, toolRoutingRules: [rule] })).toBe(false)
+  expect(isSkillsToolEnabledForSession({ ...request, toolPolicies: { skills: { enabled: false } } })).toBe(false)
+
+  const configuredSkills = [{ name: 'pdf' }, { name: 'old', disabled: true }]
+  const skillsExecutor = Object.assign(async (name: string) => `Read ${name}.`, { configuredSkills })
+  const find = (executor?: typeof skillsExecutor) =>
+    createBuiltinToolsList({ ...request, skillsExecutor: executor }).find(({ name }) => name === 'skills')
+  expect(find()).toBeUndefined()
+  const tool = find(skillsExecutor)
+  expect(tool?.description).toMatch(/ Available skills: pdf\.$/)
+  configuredSkills.push({ name: 'new' })
+  expect(tool?.description).toMatch(/ Available skills: pdf, new\.$/)
 })

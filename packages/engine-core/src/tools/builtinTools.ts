@@ -1,8 +1,9 @@
 import type { AgentTool, ToolPolicies } from '@loomdesk/engine-shared'
 import { createDefaultExecutors, type ExecutorOptions } from '../executors/defaultExecutors.ts'
 import { filterAvailableTools } from './agentTools.ts'
+import type { SkillsExecutor } from './skillsTool.ts'
 import { submitSummary } from './submitTool.ts'
-import { getCoreBuiltinToolCatalog } from './toolCatalog.ts'
+import { describeFamilies } from './toolCatalog.ts'
 import { overlay, type ToolConfiguration } from './toolConfiguration.ts'
 import type { ToolExecutors } from './toolExecutors.ts'
 import { createDefaultTools, type ToolIndexDescriptor } from './toolFamilies.ts'
@@ -37,6 +38,7 @@ export interface BuiltinToolsListRequest {
   toolPolicies?: ToolPolicies
   executorOptions?: ExecutorOptions
   executorOverrides?: ToolExecutors
+  skillsExecutor?: SkillsExecutor
   /** The time limit of a command, a search and the reading of a file. */
   toolTimeoutMs?: number
 }
@@ -44,6 +46,15 @@ export interface BuiltinToolsListRequest {
 /** The built-in tools of one session. */
 export function createBuiltinToolsList(request: BuiltinToolsListRequest): AgentTool[] {
   return createBuiltinFamilies(request).flatMap(({ tools }) => tools)
+}
+
+/** Whether a session would get the `skills` tool, whatever skills there are. */
+export function isSkillsToolEnabledForSession({
+  toolExecutors,
+  ...request
+}: Omit<BuiltinToolsListRequest, 'executorOverrides' | 'skillsExecutor'> & { toolExecutors?: ToolExecutors }): boolean {
+  const tools = createBuiltinToolsList({ ...request, executorOverrides: toolExecutors, skillsExecutor: async () => '' })
+  return tools.some(({ name }) => name === 'skills')
 }
 
 export interface BuiltinFamily extends ToolIndexDescriptor {
@@ -65,11 +76,15 @@ export function createBuiltinFamilies(request: BuiltinToolsListRequest): Builtin
     searchTimeoutMs: timeoutMs,
     fileReadTimeoutMs: timeoutMs,
     executorOptions,
-    executors: { ...(mode === 'yolo' && { submit: submitSummary }), ...executorOverrides },
+    executors: {
+      skills: request.skillsExecutor,
+      ...(mode === 'yolo' && { submit: submitSummary }),
+      ...executorOverrides,
+    },
   })
   const tools = filterAvailableTools(built, toolPolicies)
 
-  const catalog = getCoreBuiltinToolCatalog(flags)
+  const catalog = describeFamilies(flags)
   const orphan = tools.find(({ name }) => !catalog.some((entry) => entry.headlessToolNames.includes(name)))
   if (orphan) throw new Error(`Built-in tool "${orphan.name}" has no owner-derived index descriptor.`)
   return catalog.flatMap((entry) => {

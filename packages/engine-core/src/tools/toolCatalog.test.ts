@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { getCoreBuiltinToolCatalog, validateToolIndexDescriptors } from './toolCatalog.ts'
+import {
+  type ExternalToolContribution,
+  findToolCatalogEntry,
+  getCoreBuiltinToolCatalog,
+  getToolIndexMetadata,
+  validateToolIndexDescriptors,
+} from './toolCatalog.ts'
 import { validateBuiltinToolFactoryRegistrations, type ToolIndexDescriptor } from './toolFamilies.ts'
 import { resolveToolRoutingConfig } from './toolPresets.ts'
 
@@ -21,6 +27,43 @@ test('of two rules for one tool, the later one counts', () => {
   ]
   expect(resolveToolRoutingConfig('openai', 'gpt-6', 'act', rules)).toStrictEqual({ enableBash: true })
   expect(resolveToolRoutingConfig('openai', 'gpt-6', 'plan', rules)).toStrictEqual({})
+})
+
+const mcpTool: ExternalToolContribution = {
+  name: 'deploy',
+  source: 'mcp',
+  identity: 'mcp:shop',
+  category: 'integration',
+  permissions: ['network.read'],
+  ready: false,
+  enabled: true,
+}
+
+const isOn = (id: string, context = {}) => findToolCatalogEntry(id, context)?.defaultEnabled
+
+test('a tool is found by any of its names, with what a session of that kind gets', () => {
+  const patching = { modelId: 'gpt-6' }
+  expect(findToolCatalogEntry(' APPLY_PATCH ')).toMatchObject({ id: 'editor', headlessToolNames: ['editor'] })
+  expect(findToolCatalogEntry('editor', patching)).toMatchObject({ headlessToolNames: ['apply_patch'] })
+  expect(findToolCatalogEntry('gone')).toBeUndefined()
+
+  expect([isOn('submit_and_exit'), isOn('submit_and_exit', { mode: 'yolo' })]).toEqual([false, true])
+  expect([isOn('editor', patching), isOn('workspace_lsp', { enableLsp: false })]).toEqual([true, false])
+  const disabledToolIds = new Set(['search'])
+  expect(getToolIndexMetadata('glob', 'core')).toMatchObject({ availability: 'available', identity: 'search' })
+  expect(getToolIndexMetadata('glob', 'runtime', { disabledToolIds })).toMatchObject({ availability: 'unavailable' })
+})
+
+test.each([
+  [{}, 'unavailable'],
+  [{ ready: true }, 'available'],
+  [{ revoked: true }, undefined],
+  [{ enabled: false }, undefined],
+  [{ inScope: false }, undefined],
+  [{ name: 'other' }, undefined],
+])('of tools from outside, only those are described that a person has let in: %j', (change, expected) => {
+  const metadata = getToolIndexMetadata('deploy', 'mcp', {}, { ...mcpTool, ...change })
+  expect(metadata?.availability).toBe(expected)
 })
 
 test('no two families share a name', () => {

@@ -10,6 +10,7 @@ export const defaultToolFlags = {
   enableWebFetch: true,
   enableApplyPatch: false,
   enableEditor: true,
+  enableSkills: true,
   enableAskQuestion: true,
   enableSubmitAndExit: false,
 }
@@ -31,6 +32,7 @@ export interface ToolConfiguration extends ToolFlags {
   applyPatchTimeoutMs?: number
   editorTimeoutMs?: number
   submitTimeoutMs?: number
+  skillsTimeoutMs?: number
 }
 
 /** What a built-in tool says of itself where it works in the given folder. */

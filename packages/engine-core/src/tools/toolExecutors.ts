@@ -3,6 +3,7 @@ import type { BackgroundJobExecutors } from './jobTools.ts'
 import type { LspExecutor, NotebookExecutor } from './languageTools.ts'
 import type { AskQuestionExecutor, AskQuestionsExecutor } from './questionTools.ts'
 import type { HistoryExecutor } from './searchTools.ts'
+import type { SkillsExecutor } from './skillsTool.ts'
 import type { SubmitExecutor } from './submitTool.ts'
 
 /** What does the work behind the built-in tools. A tool exists only where its executor does. */
@@ -13,4 +14,5 @@ export interface ToolExecutors extends Partial<DefaultExecutors>, Partial<Backgr
   askQuestion?: AskQuestionExecutor
   askQuestions?: AskQuestionsExecutor
   submit?: SubmitExecutor
+  skills?: SkillsExecutor
 }

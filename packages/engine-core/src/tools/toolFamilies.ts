@@ -17,6 +17,7 @@ import { createAskQuestionsTool, createAskQuestionTool, questionDeclaration } fr
 import { createReadFilesTool, declareReadFiles } from './readFiles.ts'
 import { createRunCommandsTool, declareRunCommands } from './runCommands.ts'
 import { createGlobTool, createSearchHistoryTool, createSearchTool, declareSearch } from './searchTools.ts'
+import { createSkillsTool, skillsDeclaration } from './skillsTool.ts'
 import { createSubmitAndExitTool, submitDeclaration } from './submitTool.ts'
 import {
   defaultToolFlags,
@@ -190,6 +191,19 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
     },
     declarations: { fetch_web_content: () => webFetchDeclaration },
     create: ({ webFetch }, config) => [config.enableWebFetch && webFetch && createWebFetchTool(webFetch, config)],
+  },
+  {
+    descriptor: {
+      id: 'skills',
+      description: 'Hands over what people have written for tasks of a kind.',
+      category: 'workspace',
+      permissions: ['workspace.read'],
+      headlessToolNames: ['skills'],
+      keywords: ['skill', 'command', 'slash', 'workflow', 'guide'],
+      isAlwaysLoaded: true,
+    },
+    declarations: { skills: () => skillsDeclaration },
+    create: ({ skills }, config) => [config.enableSkills && skills && createSkillsTool(skills, config)],
   },
   {
     descriptor: {

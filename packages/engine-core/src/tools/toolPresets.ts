@@ -22,10 +22,17 @@ const TOOL_NAME_TO_FLAG: ReadonlyMap<string, ToolFlag> = new Map([
   ['fetch_web_content', 'enableWebFetch'],
   ['apply_patch', 'enableApplyPatch'],
   ['editor', 'enableEditor'],
+  ['skills', 'enableSkills'],
   ['ask_question', 'enableAskQuestion'],
   ['ask_questions', 'enableAskQuestion'],
   ['submit_and_exit', 'enableSubmitAndExit'],
 ])
+
+/** A tool without a flag comes with its executor alone. */
+export function isToolOn(name: string, flags: ToolFlags): boolean {
+  const flag = TOOL_NAME_TO_FLAG.get(name)
+  return flag !== undefined && flags[flag] === true
+}
 
 /** Gives some models other tools. */
 export interface ToolRoutingRule {

@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { gzipSync } from 'node:zlib'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { isBlockedIp, type Network } from './networkGuard.ts'
+import { collectStrings, isPrivateNetworkTarget } from './networkTargets.ts'
 import { createWebFetchExecutor } from './webFetch.ts'
 
 /** Of the names below "example.com", by which the test's server is found. The last one stays. */
@@ -66,6 +67,22 @@ test.each([
   ['example.com', false],
 ])('%s belongs to this machine or its network: %s', (ip, isBlocked) => {
   expect(isBlockedIp(ip)).toBe(isBlocked)
+})
+
+test.each([
+  ['http://[::ffff:127.0.0.1]/', true],
+  ['http://localhost.:8080/', true],
+  ['https://printer.local/', true],
+  ['https://metadata.google.internal/v1', true],
+  ['https://example.com/?host=localhost', false],
+  ['10.1.2.3', false],
+])('%s leads into a private network by its own words: %s', (text, isPrivate) => {
+  expect(isPrivateNetworkTarget(text)).toBe(isPrivate)
+})
+
+test('the addresses in the input of any tool are found', () => {
+  const input = { URL: ['a', { href: 'b' }], targets: ['c'], nested: { target: 'd', text: 'e' } }
+  expect(collectStrings(input)).toEqual(['a', 'b', 'd'])
 })
 
 test('a page is read as people see it, also when it has moved', async () => {
