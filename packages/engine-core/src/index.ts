@@ -102,7 +102,14 @@ export {
   writeRulesPrompt,
   writeSkillsPrompt,
 } from './instructions/index.ts'
-export type { CommandListing, FileReading, FoundFile, Instructions, RuleListing } from './instructions/index.ts'
+export type {
+  Command,
+  CommandListing,
+  FileReading,
+  FoundFile,
+  Instructions,
+  RuleListing,
+} from './instructions/index.ts'
 export {
   BackgroundJobDispatcher,
   BackgroundJobService,
