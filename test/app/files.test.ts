@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
@@ -19,6 +19,12 @@ test('what a person writes in a file outlives the agent that changes it, the clo
   createShop(shop)
   const git = (...args: string[]) => execFileSync('git', args, { cwd: shop, encoding: 'utf8' })
   writeFileSync(join(shop, 'prices.txt'), '\uFEFFbread 200\r\nmilk 100\r\neggs 300\r\n')
+  // A document that is none of git's.
+  const drafts = join(shop, 'docs/drafts')
+  const hours = join(drafts, 'hours.md')
+  mkdirSync(drafts, { recursive: true })
+  writeFileSync(hours, 'Open at seven.\n')
+  writeFileSync(join(shop, '.gitignore'), 'drafts\n')
   git('config', 'core.autocrlf', 'false')
   git('add', '.')
 
@@ -66,6 +72,27 @@ test('what a person writes in a file outlives the agent that changes it, the clo
   await page.keyboard.press('Control+Z')
   await expect.poll(() => editor.textContent()).toContain('percent: 9')
   await page.keyboard.press('Control+Y')
+
+  // Documents follow their files, and what a person has written beside somebody else can be saved elsewhere.
+  const sidebar = page.getByRole('navigation', { name: 'Sessions' })
+  for (const name of ['Documents', 'drafts', 'hours.md']) {
+    await sidebar.getByRole('button', { name, exact: true }).click()
+  }
+  await page.getByText('Open at seven.').waitFor()
+  writeFileSync(hours, 'Open at eight.\n')
+  await page.getByText('Open at eight.').waitFor()
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'drafts/hours.md' }))).toBe(true)
+  await page.keyboard.type('Mine: ')
+  writeFileSync(hours, 'Open at nine.\n')
+  await page.keyboard.press('Control+S')
+  await page.getByRole('button', { name: 'Save mine as…' }).click()
+  await page.getByRole('dialog').getByRole('textbox').fill('drafts/mine.md')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'mine.md' }).waitFor()
+  expect(readFileSync(join(drafts, 'mine.md'), 'utf8')).toBe('Mine: Open at eight.\n')
+  expect(readFileSync(hours, 'utf8')).toBe('Open at nine.\n')
+  await goToFile(page, 'discount')
 
   // The file closes, and not the application. What is not saved stays until the person gives it up.
   await page.keyboard.type('// Later. ')
