@@ -57,8 +57,8 @@ test.skipIf(process.platform === 'win32')(
       'account.db.backup': 'in place',
       'agents/review.yml': 'in place',
       'background-jobs/background-jobs.db': whole,
-      // The providers are settings.
-      'config.json': `${whole}, without settings, new sessions, answers in the first, answers in the second`,
+      'config.json': whole,
+      'config.json.last-good': 'in place',
       'folders.json': whole,
       // Each line stands for itself.
       'permission-audit.jsonl': 'in place',

@@ -175,9 +175,9 @@ async function createChecklist(page: Page, project: string, title: string): Prom
   await page.keyboard.press('Enter')
 }
 
+/** Into a new list, where the field for it is open. */
 async function addTask(page: Page, title: string): Promise<void> {
-  await page.getByRole('button', { name: 'New task' }).click()
-  await page.keyboard.type(title)
+  await page.getByPlaceholder('What is to be done').fill(title)
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: title, exact: true }).waitFor()
 }

@@ -1,5 +1,5 @@
 import { globSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { findBrowser } from '@loomdesk/desktop-shell/browser'
 import { chromium, type Browser, type BrowserContext } from 'playwright-core'
 import { build, type Rolldown } from 'vite'
@@ -63,7 +63,9 @@ type PageFile = readonly [path: string, content: string | Uint8Array]
 /** Whoever runs the application has built it before. */
 function readApplicationPage(): PageFile[] {
   const folder = join(projectRoot, 'dist', 'page')
-  return globSync('**/*.*', { cwd: folder }).map((path) => [`/${path}`, readFileSync(join(folder, path))])
+  const files = globSync('**/*.*', { cwd: folder, withFileTypes: true }).filter((entry) => entry.isFile())
+  const paths = files.map(({ name, parentPath }) => join(parentPath, name))
+  return paths.map((path) => [`/${relative(folder, path)}`, readFileSync(path)])
 }
 
 async function buildPage(page: string): Promise<PageFile[]> {

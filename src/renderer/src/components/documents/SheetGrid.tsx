@@ -111,11 +111,12 @@ export function SheetGrid({ workbook, sheet, edits, isReadOnly }: SheetGridProps
           <div role="row" style={{ height: sizes.rowHeight }} className="sticky top-0 z-30">
             <div
               role="columnheader"
-              aria-label={t('documents.allCells')}
               data-place=":"
               style={{ width: sizes.headerWidth }}
               className={cn(headerLook(false), 'sticky left-0 z-10 h-full')}
-            />
+            >
+              <span className="sr-only">{t('documents.allCells')}</span>
+            </div>
             {sizes.columns.map(({ index, start, size: width }) => (
               <div
                 key={index}
