@@ -66,10 +66,10 @@ export async function readConfiguration(api: API, configuration: string) {
   return project
 }
 
-/** All sources of a workspace without a configuration. */
-export async function listLooseSources(api: API, root: string): Promise<readonly string[]> {
+/** The sources of a workspace without a configuration, by these patterns. */
+export async function listLooseSources(api: API, root: string, include: string[]): Promise<readonly string[]> {
   const { fileNames } = await api.parseJsonConfigFileContent(
-    { compilerOptions: { allowJs: true }, include: ['**/*'] },
+    { compilerOptions: { allowJs: true }, include },
     { configDirectory: toSlashes(root) },
   )
   if (fileNames.length > MAX_PROJECT_FILES) refuseSize()

@@ -94,6 +94,16 @@ test.each<[string, Record<string, string | object>, string, readonly number[]]>(
     [7006],
   ],
   ['JavaScript without settings is not checked', { 'a.js': 'nix()' }, 'a.js', []],
+  [
+    'without settings, what is declared beside a file counts',
+    {
+      'types/globals.d.ts': 'declare const VERSION: string\ndeclare module "cats" { export const cat: string }',
+      'a.ts': 'import { cat } from "cats"\nexport const text: string = VERSION + cat',
+      'other.ts': 'nix()',
+    },
+    'a.ts',
+    [],
+  ],
   ['a name may begin with two dots', { '..notes.ts': 'nix()' }, '..notes.ts', [2304]],
 ])('%s', async (_, files, path, codes) => {
   write(files)

@@ -24,6 +24,9 @@ import {
 
 const ERROR: number = DiagnosticCategory.Error
 
+/** What they declare counts without being imported. Other files would only repeat each other's names. */
+const DECLARATION_FILES = ['**/*.d.ts', '**/*.d.mts', '**/*.d.cts']
+
 /** The compiler found no module, or none with types. */
 const MISSING_MODULE_CODES = new Set([2307, 2688, 2792, 2875, 7016])
 
@@ -101,7 +104,9 @@ export class TypeScriptWorkspace {
   }
 
   async #createLooseProgram(file: string, operation: AnalysisInput['operation']): Promise<Program> {
-    const siblings = operation === 'references' ? await listLooseSources(this.#api, this.#root) : []
+    const include = operation === 'references' ? ['**/*'] : DECLARATION_FILES
+    // Errors that nobody has asked for are those of syntax alone here.
+    const siblings = operation === 'errors' ? [] : await listLooseSources(this.#api, this.#root, include)
     return this.#api.createProgram([...new Set([toSlashes(file), ...siblings])], looseOptions)
   }
 
