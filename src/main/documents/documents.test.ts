@@ -22,10 +22,12 @@ const sessions = {
     requireRecord: (id: string) => ({ id, projectPath: folder, ...(id === 'ofProject' && { projectId: 'p1' }) }),
   },
 }
-const projects: Pick<Parameters<typeof openDocuments>[0]['projects'], 'readProject'> = {
+const projects: Parameters<typeof openDocuments>[0]['projects'] = {
   readProject: async (id) =>
     id === 'p1' ? { ok: true, project: { repoPath: folder } } : { ok: false, error: 'not_found' },
+  findCopy: () => undefined,
 }
+const approvals = { buildSessionScope: () => ({ readRoots: [], writeRoots: [], rules: [] }) }
 
 beforeEach(async () => {
   base = openTestBase()
@@ -41,7 +43,7 @@ async function open() {
   const moveToTrash = async (paths: readonly string[]) => {
     for (const path of paths) renameSync(path, join(base.root, `trashed-${trashed.push(path)}`))
   }
-  const { channels, dispose } = openDocuments({ ...base, folders, sessions, projects, moveToTrash })
+  const { channels, dispose } = openDocuments({ ...base, approvals, folders, sessions, projects, moveToTrash })
   onTestFinished(dispose)
   return connectWindow(channels)
 }

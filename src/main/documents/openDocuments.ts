@@ -5,13 +5,17 @@ import {
   documentRules,
   type DocumentsChange,
 } from '@loomdesk/ipc/areas/documents'
+import type { Project } from '@loomdesk/ipc/areas/project'
+import type { ApprovalGate } from '../approvals/index.ts'
 import { moveToTrash } from '../files/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager } from '../sessions/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { revealPath } from '../system/index.ts'
 import { DocumentService, type DocumentServiceNeeds } from './documentService.ts'
+import { createDocumentTools, type DocumentToolNeeds } from './documentTools.ts'
 import { DocumentWatcher } from './documentWatcher.ts'
+import { FileDigests } from './hashFile.ts'
 import { office } from './office/index.ts'
 import { MAX_PANEL_FILE_BYTES, type OpenLibrary } from './openLibrary.ts'
 import { startTemporaryCleanup } from './temporaryFiles.ts'
@@ -19,25 +23,31 @@ import { transformImage } from './transformImage.ts'
 import { writeSpreadsheet } from './writeSpreadsheet.ts'
 
 interface Needs extends ServiceBase, Pick<DocumentServiceNeeds, 'folders'> {
-  projects: { readProject: DocumentServiceNeeds['readProject'] }
+  approvals: Pick<ApprovalGate, 'buildSessionScope'>
+  projects: {
+    readProject: DocumentServiceNeeds['readProject']
+    /** What is known of a project without asking anybody. */
+    findCopy(projectId: string): Pick<Project, 'repoPath'> | undefined
+  }
   sessions: Pick<SessionManager, 'resolveFolder'> & { store: { requireRecord: DocumentServiceNeeds['getSession'] } }
   /** Puts files where the person can get them back. */
   moveToTrash?: DocumentServiceNeeds['moveToTrash']
 }
 
 /** Opens the documents of folders, projects and sessions, which people and agents share. */
-export function openDocuments({ projects, sessions, ...base }: Needs) {
+export function openDocuments({ approvals, projects, sessions, ...base }: Needs) {
   const { broadcast } = base
   const announce = (payload: DocumentsChange) => broadcast({ kind: 'documents-changed', payload })
   const watcher = new DocumentWatcher(announce)
+  const getSession: DocumentServiceNeeds['getSession'] = (sessionId) => {
+    sessions.resolveFolder(sessionId)
+    return sessions.store.requireRecord(sessionId)
+  }
   const service = new DocumentService({
     moveToTrash,
     ...base,
     onChange: (realPath) => watcher.note(realPath),
-    getSession(sessionId) {
-      sessions.resolveFolder(sessionId)
-      return sessions.store.requireRecord(sessionId)
-    },
+    getSession,
     readProject: (projectId) => projects.readProject(projectId),
   })
 
@@ -119,8 +129,18 @@ export function openDocuments({ projects, sessions, ...base }: Needs) {
     },
   })
 
+  const toolNeeds: DocumentToolNeeds = {
+    ...base,
+    service,
+    digests: new FileDigests(),
+    getSession,
+    findProjectPath: (projectId) => projects.findCopy(projectId)?.repoPath ?? undefined,
+    buildSessionScope: (sessionId) => approvals.buildSessionScope(sessionId),
+  }
+  const sessionModule: SessionModule = { tools: (sessionId) => createDocumentTools(toolNeeds, sessionId) }
   let stopCleanup: (() => void) | undefined
   return {
+    sessionModule,
     settings: [documentRules],
     channels,
     projectRemoval: {

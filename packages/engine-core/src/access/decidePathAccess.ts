@@ -58,8 +58,15 @@ export function matchingRoot(realPath: string, roots: readonly ScopeRoot[]): Sco
 
 /** One decision for each path that a tool call touches. */
 export function decideToolAccess(targets: readonly ToolTarget[], scope: PathScope): PathDecision[] {
-  const judge = createPathJudge(scope)
+  const opened = targets.filter(({ isOpened }) => isOpened).map(({ realPath }) => realPath)
+  const judge = createPathJudge(opened.length > 0 ? openPaths(scope, opened) : scope)
   return targets.map(({ realPath, kind }) => judge(realPath, kind))
+}
+
+/** Opens folders, or single files, beside those of the scope. Its rules still hold there. */
+export function openPaths(scope: PathScope, paths: readonly string[]): PathScope {
+  const roots = paths.map((path): ScopeRoot => ({ path, origin: 'system' }))
+  return { ...scope, readRoots: [...scope.readRoots, ...roots], writeRoots: [...scope.writeRoots, ...roots] }
 }
 
 /** The most restrictive decision; nothing for an empty list. */

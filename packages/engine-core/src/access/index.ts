@@ -5,6 +5,7 @@ export {
   decideToolAccess,
   explainDecision,
   matchingRoot,
+  openPaths,
 } from './decidePathAccess.ts'
 export type { PathDecision } from './decidePathAccess.ts'
 export { createLinkFollower } from './linkFollower.ts'

@@ -10,6 +10,8 @@ export interface ToolTarget {
   /** Where it really leads: absolute, with all links followed. */
   realPath: string
   kind: 'read' | 'write'
+  /** The application opens it to this tool: no folder has to be open to the session, but its rules hold. */
+  isOpened?: boolean
 }
 
 export interface ToolCommand {
