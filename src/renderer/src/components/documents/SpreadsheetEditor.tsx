@@ -32,7 +32,7 @@ export function SpreadsheetEditor({ source, isReadOnly = false }: { source: Work
   return (
     <div className="flex h-full flex-col">
       <SheetGrid key={sheet.name} {...{ workbook, sheet, edits }} isReadOnly={isReadOnly || state.isReadOnly} />
-      <div className="flex min-h-9 shrink-0 items-center gap-1 border-t border-border px-2">
+      <div className="flex shrink-0 items-center gap-1 border-t border-border px-2 py-1 empty:hidden">
         {sheets.length > 1 && (
           <ul aria-label={t('documents.sheets')} className="flex min-w-0 gap-1 overflow-x-auto [scrollbar-width:none]">
             {sheets.map(({ name }, index) => (

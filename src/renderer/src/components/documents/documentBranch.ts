@@ -1,13 +1,18 @@
-import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
-import type { BranchLine, BranchPlace, Workbench } from '../../contributions/index.ts'
+import type { DocumentLibrary, LinkedFolder } from '@loomdesk/ipc/areas/documents'
+import type { BranchLine, BranchPlace } from '../../contributions/index.ts'
 import { readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
 import { folderList, samePath } from '../folders/index.ts'
 import { documentActions } from './documentActions.ts'
 import { type DocumentRow, libraryTreeOf, listDocumentRows } from './libraryTree.ts'
+import { linkedFoldersOf } from './linkedFolders.ts'
 
 /** A line of the sidebar: a library, a document or folder in it, or why it cannot be read. */
 export interface DocumentBranchLine extends BranchLine {
   library: DocumentLibrary
+  /** How many libraries it lies in. */
+  depth: number
+  /** The library is a folder elsewhere. */
+  linked?: LinkedFolder | undefined
   row?: DocumentRow
   error?: string
 }
@@ -15,47 +20,35 @@ export interface DocumentBranchLine extends BranchLine {
 /** The libraries whose documents the sidebar shows, by their names as text. They are the same after a restart. */
 const openLibraries = new Store<readonly string[]>(readOpenLibraries())
 
-/** The lines of a folder's documents. They are read once the person has opened them. */
-const branchOf = storePerKey((key) => {
-  const library = JSON.parse(key) as DocumentLibrary
-  const tree = libraryTreeOf(library)
-  const top = `documents:${key}`
+/** The lines of the documents of a folder or a project. They are read once the person has opened them. */
+const branchOf = storePerKey((name) => {
+  const library = JSON.parse(name) as DocumentLibrary
+  const { projectFilesId } = library
   const store = new Store<readonly DocumentBranchLine[]>([], () => {
-    let stopTree: (() => void) | undefined
+    const trees = new Map<string, () => void>()
     const update = () => {
-      const isOpen = openLibraries.getState().includes(key)
-      if (!isOpen) stopTree?.()
-      stopTree = isOpen ? (stopTree ?? tree.subscribe(update)) : undefined
-      store.set(hasDocuments(library.folderPath) ? listLines(isOpen) : [])
+      const isThere = projectFilesId !== undefined || hasDocuments(library.folderPath)
+      const lines = isThere ? listLibrary(library, { depth: 0 }) : []
+      const open = new Set(
+        lines.filter(({ isOpen, row }) => isOpen && !row).map((line) => JSON.stringify(line.library)),
+      )
+      for (const [tree, stop] of trees) {
+        if (open.has(tree)) continue
+        stop()
+        trees.delete(tree)
+      }
+      for (const tree of open) {
+        if (!trees.has(tree)) trees.set(tree, libraryTreeOf(JSON.parse(tree) as DocumentLibrary).subscribe(update))
+      }
+      store.set(lines)
     }
-    const stops = [openLibraries.subscribe(update), folderList.subscribe(update)]
+    const links = projectFilesId === undefined ? undefined : linkedFoldersOf(projectFilesId)
+    const stops = [openLibraries.subscribe(update), folderList.subscribe(update), links?.subscribe(update)]
     update()
     return () => {
-      for (const stop of stops) stop()
-      stopTree?.()
+      for (const stop of [...stops, ...trees.values()]) stop?.()
     }
   })
-
-  function listLines(isOpen: boolean): DocumentBranchLine[] {
-    const { error } = tree.getState()
-    const header = { key: top, library, isOpen, toggle: () => toggleLibrary(key) }
-    if (!isOpen) return [header]
-    if (error !== null) return [header, { key: `${top}!`, parentKey: top, library, error }]
-    return [
-      header,
-      ...listDocumentRows(tree.getState()).map((row): DocumentBranchLine => {
-        const { key: path, parentKey: folder, isOpen, entry } = row
-        return {
-          key: `${top}/${path}`,
-          parentKey: folder === undefined ? top : `${top}/${folder}`,
-          library,
-          row,
-          ...(isOpen !== undefined && { isOpen, toggle: () => tree.toggle(path) }),
-          rename: (workbench: Workbench) => void documentActions(workbench, library).rename(entry),
-        }
-      }),
-    ]
-  }
   return store
 })
 
@@ -68,9 +61,45 @@ export function hasDocuments(folder: string | undefined): boolean {
   return folder !== undefined && folders.some(({ path, hasDocuments }) => hasDocuments && samePath(path, folder))
 }
 
-function toggleLibrary(key: string): void {
+function listLibrary(
+  library: DocumentLibrary,
+  place: Pick<DocumentBranchLine, 'depth' | 'linked'> & { parentKey?: string },
+): DocumentBranchLine[] {
+  const name = JSON.stringify(library)
+  const key = `documents:${name}`
+  const isOpen = openLibraries.getState().includes(name)
+  const header = { ...place, key, library, isOpen, toggle: () => toggleLibrary(name) }
+  if (!isOpen) return [header]
+  const tree = libraryTreeOf(library)
+  const { error } = tree.getState()
+  const inner = { library, depth: place.depth + 1, linked: place.linked }
+  const rows = listDocumentRows(tree.getState()).map((row): DocumentBranchLine => {
+    const { key: path, parentKey: folder, isOpen: isFolderOpen, entry } = row
+    return {
+      ...inner,
+      key: `${key}/${path}`,
+      parentKey: folder === undefined ? key : `${key}/${folder}`,
+      row,
+      ...(isFolderOpen !== undefined && { isOpen: isFolderOpen, toggle: () => tree.toggle(path) }),
+      rename: (workbench) => void documentActions(workbench, library).rename(entry),
+    }
+  })
+  const failure = error === null ? [] : [{ ...inner, key: `${key}!`, parentKey: key, error }]
+  return [header, ...listLinked(library, { depth: inner.depth, parentKey: key }), ...(error === null ? rows : failure)]
+}
+
+function listLinked(
+  { projectFilesId, linkedFolderId }: DocumentLibrary,
+  place: { depth: number; parentKey: string },
+): DocumentBranchLine[] {
+  if (projectFilesId === undefined || linkedFolderId !== undefined) return []
+  const { value: folders = [] } = linkedFoldersOf(projectFilesId).getState()
+  return folders.flatMap((linked) => listLibrary({ projectFilesId, linkedFolderId: linked.id }, { ...place, linked }))
+}
+
+function toggleLibrary(name: string): void {
   const open = openLibraries.getState()
-  openLibraries.set(open.includes(key) ? open.filter((other) => other !== key) : [...open, key])
+  openLibraries.set(open.includes(name) ? open.filter((other) => other !== name) : [...open, name])
   writeStorage(STORAGE_KEY, JSON.stringify(openLibraries.getState()))
 }
 
@@ -78,5 +107,5 @@ const STORAGE_KEY = 'loomdesk.open-libraries'
 
 function readOpenLibraries(): string[] {
   const stored = readStoredJson(STORAGE_KEY)
-  return Array.isArray(stored) ? stored.filter((key) => typeof key === 'string') : []
+  return Array.isArray(stored) ? stored.filter((name) => typeof name === 'string') : []
 }

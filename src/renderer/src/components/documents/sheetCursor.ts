@@ -212,16 +212,13 @@ export class SheetCursor {
     return this.#needs.texts.read(text, this.#isAmongDates(place))
   }
 
-  /** The cell itself counts, then the next filled one above, then the next below. */
-  #isAmongDates(place: CellPlace): boolean {
+  /** The first number around the cell tells, upwards before downwards. Saving goes by the same rule. */
+  #isAmongDates({ row, column }: CellPlace): boolean {
     const { workbook, sheet } = this.#needs
-    const valueIn = (row: number) => workbook.valueOf(sheet, { ...place, row })
-    const last = this.#last.row
-    let row = place.row
-    while (row > 0 && valueIn(row) === null) row--
-    if (valueIn(row) === null) row = place.row
-    while (row < last && valueIn(row) === null) row++
-    return isDate(valueIn(row))
+    const distances = Array.from({ length: NEIGHBOURS }, (_, index) => index + 1)
+    const around = [0, ...distances.map((distance) => -distance), ...distances]
+    const values = around.map((distance) => workbook.valueOf(sheet, { row: row + distance, column }))
+    return isDate(values.find((value) => typeof value === 'number' || isDate(value)) ?? null)
   }
 
   #listSelected(): CellPlace[][] {
@@ -245,6 +242,9 @@ export class SheetCursor {
     return next
   }
 }
+
+/** How far from a cell others say what is written there. */
+const NEIGHBOURS = 100
 
 const move = (place: CellPlace, step: CellPlace): CellPlace => ({
   row: place.row + step.row,

@@ -1,7 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { FolderListing } from '@loomdesk/ipc/areas/folder'
 import { ChevronRight, CornerLeftUp, Folder, HardDrive, House } from 'lucide-react'
-import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { Button, cn, Icon, IconButton, InlineError, Input, ListRow, Modal, Skeleton } from '../ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
@@ -15,6 +15,9 @@ export interface FolderBrowserProps {
   /** Gets the chosen folder. The dialog closes when it succeeds, and shows why it failed. */
   onSelect(path: string): void | Promise<void>
   errorMessage?(error: unknown): string
+  title?: string
+  /** More to choose, below the folders. */
+  children?: ReactNode
 }
 
 /** Lets the person walk to a folder on the machine where the agents work, which a phone cannot show by itself. */
@@ -27,8 +30,9 @@ interface OpenFolderBrowserProps extends Omit<FolderBrowserProps, 'open'> {
   lastFolder: string | undefined
 }
 
-function OpenFolderBrowser({ lastFolder, onOpenChange, onSelect, errorMessage = formatError }: OpenFolderBrowserProps) {
+function OpenFolderBrowser(props: OpenFolderBrowserProps) {
   const { t } = useTranslation()
+  const { lastFolder, onOpenChange, onSelect, errorMessage = formatError, title, children } = props
   const { selectFolderDialog } = useCapabilities()
   const [listing, setListing] = useState<FolderListing>()
   /** What the person has written in place of the path, until it is opened. */
@@ -87,7 +91,7 @@ function OpenFolderBrowser({ lastFolder, onOpenChange, onSelect, errorMessage = 
     <Modal
       open
       onOpenChange={onOpenChange}
-      title={t('folderBrowser.title')}
+      title={title ?? t('folderBrowser.title')}
       className="max-w-130"
       footer={
         <>
@@ -120,6 +124,7 @@ function OpenFolderBrowser({ lastFolder, onOpenChange, onSelect, errorMessage = 
       ) : (
         !error && <Skeleton className="h-80" />
       )}
+      {children}
       {error && (
         <InlineError className="mt-3" onRetry={listing ? undefined : () => browse()}>
           {error}

@@ -172,7 +172,7 @@ function useRows(
     ...groups.flatMap((group) =>
       group.kind === 'folder' && !closedGroups.has(group.key) ? [{ folder: group.folder.path }] : [],
     ),
-    ...shownProjects.map(({ id }) => ({ projectId: id })),
+    ...shownProjects.filter(({ repoPath }) => repoPath).map(({ id }) => ({ projectId: id })),
   ])
   return useMemo(
     () => listRows(groups, { closedGroups, contents, branches, selectedSessionId }),
