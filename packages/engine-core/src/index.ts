@@ -94,8 +94,8 @@ export {
   canSwitch,
   CommandCatalogue,
   createSkillsExecutor,
-  findCommands,
   findFiles,
+  findTypedCommand,
   isSameSkill,
   resolveHooksConfigSearchPaths,
   RuleCatalogue,
@@ -104,14 +104,7 @@ export {
   writeRulesPrompt,
   writeSkillsPrompt,
 } from './instructions/index.ts'
-export type {
-  Command,
-  CommandListing,
-  FileReading,
-  FoundFile,
-  Instructions,
-  RuleListing,
-} from './instructions/index.ts'
+export type { CommandListing, FileReading, FoundFile, Instructions, RuleListing } from './instructions/index.ts'
 export {
   BackgroundJobDispatcher,
   BackgroundJobService,

@@ -1,8 +1,7 @@
 import {
-  type Command,
   CommandCatalogue,
   createSkillsExecutor,
-  findCommands,
+  findTypedCommand,
   RuleCatalogue,
   toggleSkill,
   writeCommandText,
@@ -48,14 +47,8 @@ export function openInstructions({ config, homeDir, log, sessions }: Needs) {
   const rules = new RuleCatalogue(home)
   const commands = new CommandCatalogue({ ...home, builtinIds })
 
-  /** Finds the one command that a text begins with, and what is typed behind it. */
-  const findTyped = (sessionId: string, text: string): { command: Command; typed: string } | undefined => {
-    const [, name, typed = ''] = /^\s*\/(\S+)([^]*)$/.exec(text) ?? []
-    if (name === undefined) return undefined
-    const found = findCommands(commands.list(findFolder(sessionId)).commands, name)
-    const [command, ...others] = found.filter(({ disabled }) => !disabled)
-    return command && others.length === 0 ? { command, typed } : undefined
-  }
+  const findTyped = (sessionId: string, text: string) =>
+    findTypedCommand(() => commands.list(findFolder(sessionId)).commands, text)
 
   const sessionModule: SessionModule = {
     /** Refuses a command that cannot work while the person still has their text. */

@@ -86,9 +86,9 @@ export class SessionEquipment {
     if (config.checkpoint?.enabled) extensions.push(versioning.follow(sessionId, folder))
     if (configExtensions.includes('rules')) extensions.push(this.instructions.createRules(folder))
     if (configExtensions.includes('skills')) {
-      const { extension, family } = this.instructions.createSkills(folder)
+      const { extension, executor: skills } = this.instructions.createSkills(folder)
       extensions.push(extension)
-      toolFamilies.push(family)
+      equipped.toolExecutors = { ...config.toolExecutors, skills }
       equipped.expandPrompt = (text) => this.instructions.expand(folder, config.expandPrompt?.(text) ?? text)
     }
     if (configExtensions.includes('hooks')) extensions.push(this.#createHooks(sessionId, folder))

@@ -1,13 +1,5 @@
 export { ChangeCache } from './changeCache.ts'
-export {
-  canSwitch,
-  type Command,
-  CommandCatalogue,
-  findCommands,
-  type CommandListing,
-  isSameSkill,
-  toCommandId,
-} from './commandCatalogue.ts'
+export { canSwitch, CommandCatalogue, type CommandListing, isSameSkill, toCommandId } from './commandCatalogue.ts'
 export { writeCommandText } from './commandText.ts'
 export { findFiles, type FoundFile } from './findFiles.ts'
 export type { FileReading } from './instructionFiles.ts'
@@ -17,4 +9,4 @@ export { writeRulesPrompt, writeSkillsPrompt } from './rulesPrompt.ts'
 export { type InstructionHome, resolveHooksConfigSearchPaths, type SearchOptions } from './searchPaths.ts'
 export { createSkillsExecutor } from './skillsExecutor.ts'
 export { toggleSkill } from './toggleSkill.ts'
-export { UserInstructions } from './userInstructions.ts'
+export { findTypedCommand, UserInstructions } from './userInstructions.ts'

@@ -1,14 +1,14 @@
 import type { SessionExtension } from '@loomdesk/engine-agents'
 import { type EngineLogger, leveledLog } from '@loomdesk/engine-shared'
-import type { SessionToolFamily } from '../tool-index/index.ts'
+import type { SkillsExecutor } from '../tools/index.ts'
 import { type Command, CommandCatalogue, findCommands } from './commandCatalogue.ts'
 import { writeCommandText } from './commandText.ts'
 import { RuleCatalogue } from './ruleCatalogue.ts'
 import { writeRulesPrompt, writeSkillsPrompt } from './rulesPrompt.ts'
-import { createSkillsTool } from './skillsTool.ts'
+import { createSkillsExecutor } from './skillsExecutor.ts'
 
 /** Finds the one command that a text begins with, and what is typed behind it. */
-function findTypedCommand(
+export function findTypedCommand(
   list: () => readonly Command[],
   text: string,
 ): { command: Command; typed: string } | undefined {
@@ -43,19 +43,14 @@ export class UserInstructions {
     }
   }
 
-  createSkills(folder: string): { extension: SessionExtension; family: SessionToolFamily } {
-    const content = () => writeSkillsPrompt(this.commands.list(folder).commands)
+  createSkills(folder: string): { extension: SessionExtension; executor: SkillsExecutor } {
+    const content = () => writeSkillsPrompt(this.commands.list(folder).skills)
     return {
       extension: {
         name: 'tarvo-user-skills',
         setup: (api) => api.registerRule({ id: 'tarvo-user-skills', content }),
       },
-      family: {
-        identity: 'skills',
-        category: 'workspace',
-        tools: [createSkillsTool(this.commands, () => folder)],
-        isAlwaysLoaded: true,
-      },
+      executor: createSkillsExecutor(this.commands, () => folder),
     }
   }
 
