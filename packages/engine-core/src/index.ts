@@ -57,6 +57,7 @@ export {
   SessionFiles,
   ToolArtifactStore,
 } from './artifacts/index.ts'
+export { LspDiagnosticsRegistry, readPosition } from './diagnostics/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
 export { FeatureFlagsService } from './feature-flags/index.ts'
 export type { FeatureFlagPayload, FeatureFlagsProvider } from './feature-flags/index.ts'

@@ -63,7 +63,8 @@ export class ChangedFiles {
       try {
         const errors = await this.#findErrors(file)
         // It may have changed again, and comes once more then.
-        if (!this.#waiting.has(file)) this.#errors.publish(file, errors)
+        const { cwd } = this.#files.get(file) ?? {}
+        if (cwd !== undefined && !this.#waiting.has(file)) this.#errors.publish(cwd, file, errors)
       } catch (error) {
         this.#needs.onFailure(error)
       }
