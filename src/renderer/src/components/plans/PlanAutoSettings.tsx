@@ -5,12 +5,12 @@ import { tellFailure } from '../../store/index.ts'
 import { ContinueButton } from './ContinueButton.tsx'
 import type { KnownPlan } from './useSessionPlan.ts'
 
-interface PlanAutoSettingsProps extends Pick<KnownPlan, 'auto' | 'edits' | 'heldNotices'> {
+interface PlanAutoSettingsProps extends Pick<KnownPlan, 'auto' | 'edits' | 'heldNotices' | 'plan'> {
   sessionId: string
 }
 
 /** When an agent that goes on by itself has to stop. */
-export function PlanAutoSettings({ sessionId, auto, edits, heldNotices }: PlanAutoSettingsProps) {
+export function PlanAutoSettings({ sessionId, plan, auto, edits, heldNotices }: PlanAutoSettingsProps) {
   const { t } = useTranslation()
   const isAtWork = useLiveRun(sessionId, ({ busy }) => busy)
   const escalates = useSession(sessionId)?.planEscalation ?? true
@@ -45,7 +45,7 @@ export function PlanAutoSettings({ sessionId, auto, edits, heldNotices }: PlanAu
           {t(auto.stopping ? 'planPanel.stopping' : 'planPanel.softStop')}
         </Button>
       ) : (
-        <ContinueButton {...{ auto, edits, heldNotices }} />
+        <ContinueButton {...{ plan, auto, edits, heldNotices }} />
       )}
     </div>
   )

@@ -48,7 +48,7 @@ export function PlanHeader({ sessionId, plan, historyButton, onOpenHistory, ...v
               <IconButton icon={SlidersHorizontal} label={t('planPanel.autoSettings')} />
             </PopoverTrigger>
             <PopoverContent align="end" aria-label={t('planPanel.autoSettings')} className="w-72">
-              <PlanAutoSettings {...{ sessionId, auto, edits, heldNotices }} />
+              <PlanAutoSettings {...{ sessionId, plan, auto, edits, heldNotices }} />
             </PopoverContent>
           </Popover>
         </>

@@ -33,7 +33,7 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
   const wasToGoOn = auto.mode !== 'off' && !stopReason
   // An agent looks for its next task when a turn ends. What became ready later would wait unnoticed.
   const isForgotten = wasToGoOn && heldNotices === 0 && isAtRest(worker) && hasReadyTasks
-  const goOn = <ContinueButton {...{ auto, edits, heldNotices }} size="sm" />
+  const goOn = <ContinueButton {...{ plan, auto, edits, heldNotices }} size="sm" />
   return (
     <>
       {auto.goal && <Goal auto={auto} edits={edits} goal={auto.goal} />}

@@ -16,9 +16,9 @@ function LineOfSession({ sessionId }: { sessionId: string }) {
   // A failed turn tells of itself, and whoever has reached their goal need do nothing.
   const reason = plan && view.auto.mode === 'semi' ? findStopReason(plan, view.auto, worker) : undefined
   const isAtWork = worker?.state === 'running' || worker?.state === 'waiting_approval'
-  if (!reason || reason === 'goal_met' || isAtWork) return null
+  if (!plan || !reason || reason === 'goal_met' || isAtWork) return null
   return (
-    <NoticeLine tone="warning" action={<ContinueButton {...view} size="sm" />}>
+    <NoticeLine tone="warning" action={<ContinueButton {...{ ...view, plan }} size="sm" />}>
       <span className="whitespace-normal">{describeStop(reason, view.auto)}</span>
     </NoticeLine>
   )

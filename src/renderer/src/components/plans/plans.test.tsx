@@ -1,5 +1,5 @@
 import { localizedError } from '@loomdesk/ipc/page'
-import type { PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
+import type { PlanAuto, PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
 import type { ProfileListing } from '@loomdesk/ipc/areas/profile'
 import { act, render, screen, within } from '@testing-library/react'
 import { userEvent, type UserEvent } from '@testing-library/user-event'
@@ -25,10 +25,11 @@ let items: PlanItem[]
 let edits: PlanEdit[][]
 
 /** What an agent does meanwhile. */
-const change = (next: PlanItem[]) =>
+const change = (next: PlanItem[], auto?: PlanAuto) =>
   act(async () => {
     items = next
-    bridge.play({ kind: 'session-work-updated', sessionId, payload: planOf(sessionId, ++revision, items) })
+    const payload = { ...planOf(sessionId, ++revision, items), ...(auto && { auto }) }
+    bridge.play({ kind: 'session-work-updated', sessionId, payload })
   })
 
 beforeEach(() => {
@@ -367,6 +368,11 @@ test('a plan that has stopped says why, in the conversation as well, and its but
   expect(screen.getAllByRole('button', { name: 'Do the next task' })).toHaveLength(2)
   await change([taskOf('a', { status: 'done' })])
   expect(screen.queryByText(/has stopped/)).toBeNull()
+
+  // An agent that has found no tasks for its goal is asked for them.
+  const goal = { condition: 'All is well', verdict: 'not_met' } as const
+  await change([taskOf('a', { status: 'done' })], { ...auto, goal, lastStopReason: 'no_progress' })
+  expect(screen.getAllByRole('button', { name: 'Continue now' })).toHaveLength(2)
 })
 
 test('a task of a project that no session works on can get the agents and files of the project', async () => {
