@@ -34,6 +34,7 @@ test.each([
   ['src/renderer/src/App.tsx', '../../main/platform/index.ts', 'src/renderer may not import'],
   ['src/renderer/src/App.tsx', '@loomdesk/engine-shared', 'src/renderer may not import'],
   ['src/shared/time.ts', '../renderer/src/App.tsx', 'src/shared may not import'],
+  ['examples/engine.ts', '@loomdesk/engine-shared', 'examples may not import packages/shared.'],
 ])('%s may not import %s', (file, specifier, reason) => {
   expect(refuseImport(file, specifier)).toContain(reason)
   expect(refuseImport(file, specifier, true)).toContain(reason)

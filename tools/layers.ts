@@ -7,6 +7,8 @@ const layers: Record<string, readonly string[]> = {
   'packages/llms': ['packages/shared'],
   'packages/agents': ['packages/shared', 'packages/llms'],
   'packages/engine-core': ['packages/shared', 'packages/llms', 'packages/agents'],
+  // What other programs do with the engine.
+  examples: ['packages/engine-core'],
   'packages/access': ['packages/ipc'],
   'packages/ipc': ['packages/access'],
   'packages/desktop-shell': [],
