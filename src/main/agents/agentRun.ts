@@ -2,7 +2,7 @@ import type { SessionConfig, TurnEnd } from '@loomdesk/engine-core'
 import { formatError } from '@loomdesk/engine-shared'
 import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import { buildSystemPrompt, type SessionManager } from '../sessions/index.ts'
+import { buildSystemPrompt, describeFolder, type SessionManager } from '../sessions/index.ts'
 import { type ChosenModel, resolveAgentModel, type WantedModel } from './agentModels.ts'
 import { type ModelFailures, nameModel, PROFILE_MODEL_FAILURE_LIMIT } from './modelFailures.ts'
 
@@ -86,14 +86,18 @@ export async function runAgent({ engine, providers, failures, log }: Needs, job:
   /** A system prompt that names the parent's model or folder would mislead an agent that has others. */
   function describePlace({ modelId, providerId, connection }: ChosenModel): Pick<SessionConfig, 'systemPrompt'> {
     const { originals, parentFolder } = job
-    const { cwd = parentFolder } = job.config
+    const { cwd = parentFolder, systemPrompt } = job.config
+    if (systemPrompt !== undefined) {
+      if (originals.length === 0) return { systemPrompt }
+      return { systemPrompt: `${systemPrompt}\n\nEnvironment:\n${describeFolder({ cwd, originals })}` }
+    }
     if (connection.providerId === undefined && cwd === parentFolder) return {}
     const model = `${modelId} (${providers.requireRecord(providerId).type})`
     return { systemPrompt: buildSystemPrompt({ os: process.platform, cwd, originals, model }) }
   }
 
   async function runOn(chosen: ChosenModel): Promise<AgentEnd> {
-    const config = { ...describePlace(chosen), ...chosen.connection, ...job.config }
+    const config = { ...chosen.connection, ...job.config, ...describePlace(chosen) }
     signal.throwIfAborted()
     await engine.startSubAgent({ sessionId, parent, config })
     try {

@@ -92,7 +92,7 @@ function createAgentControls({ subAgents, tasks, readWhole, markHeard, now }: Ne
       async run({ taskId, timeoutMs }, context) {
         requireTask(context, taskId)
         await subAgents.whileWaiting(context, () => subAgents.wait(taskId, timeoutMs, context.signal))
-        const task = requireTask(context, taskId)
+        const task = await readWhole(requireTask(context, taskId))
         return { ...report(task), completed: !isLive(task), timedOut: isLive(task) }
       },
     }),

@@ -57,6 +57,15 @@ test('three agents work side by side, and what each has done can be read, also a
     expect(JSON.stringify(messages)).toContain(text)
     expect(JSON.stringify(messages)).not.toContain('user_input')
   }
+  server.play({
+    wait: [
+      { call: 'tool_search', input: { query: 'wait_agent', name: 'wait_agent', load: true } },
+      { call: 'wait_agent', input: { taskId: tasks[2]?.taskId } },
+      'I know all.',
+    ],
+  })
+  await ask(world, sessionId, 'wait')
+  expect(JSON.stringify(asked().at(-1)?.body)).toContain(long)
 })
 
 test('agents that wait for others leave them their place, so that all end', async () => {
@@ -177,7 +186,7 @@ test('an agent with a copy of the folder leaves the folder alone, and says where
   await runGit(project, ['-c', 'user.name=A', '-c', 'user.email=a@b', 'commit', '--quiet', '--message', 'One'])
   server.play({
     go: [spawn('write', { isolatedWorktree: true }), 'Done.'],
-    write: [[run('echo new > a.txt'), spawn('help')], 'It is new.'],
+    write: [[run('echo new > a.txt'), spawn('help', { systemPrompt: 'You help.' })], 'It is new.'],
     help: [edit('b.txt'), 'I have helped.'],
   })
   const sessionId = await create('auto')
@@ -194,7 +203,10 @@ test('an agent with a copy of the folder leaves the folder alone, and says where
   expect(changes).toContain('a.txt')
   expect(JSON.stringify(await invoke('session:readMessages', { sessionId }))).toContain(branch)
   const place = `Working directory: ${folder}\\n- That is a copy of ${project}`
-  expect(world.asked().some(({ body }) => JSON.stringify(body).includes(place))).toBe(true)
+  const requests = world.asked().map(({ body }) => JSON.stringify(body))
+  for (const prompt of ['You are loomdesk', 'You help.']) {
+    expect(requests.some((body) => body.includes(`"content":"${prompt}`) && body.includes(place))).toBe(true)
+  }
 })
 
 test('what an agent has done in its copy is found also when it was stopped', async () => {

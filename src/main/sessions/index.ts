@@ -1,7 +1,7 @@
 export { type CleanupClaim, cleanupClaimSchema, endClaim, isAbandoned, takeClaim } from './cleanupClaim.ts'
 export { listFolder, readDurableRecord, removeDurableRecord, writeDurableRecord } from './durableRecord.ts'
 export { openSessions } from './openSessions.ts'
-export { buildSystemPrompt } from './systemPrompt.ts'
+export { buildSystemPrompt, describeFolder } from './systemPrompt.ts'
 export type { SessionManager } from './sessionManager.ts'
 export type { SessionModule, SessionNote } from './sessionModule.ts'
 export { HOST_EXECUTORS } from './subjectTools.ts'

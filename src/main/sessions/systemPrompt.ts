@@ -20,12 +20,16 @@ export function buildSystemPrompt({ os, cwd, originals = [], gitBranch, model }:
   const environment = [
     'Environment:',
     `- OS: ${os}`,
-    `- Working directory: ${cwd}`,
-    ...(originals.length === 0 ? [] : [`- ${describeCopy(originals)}`]),
+    describeFolder({ cwd, originals }),
     ...(gitBranch === undefined ? [] : [`- Git branch: ${gitBranch}`]),
     `- Model: ${model}`,
   ]
   return [...sections, environment.join('\n')].join('\n\n')
+}
+
+/** For agents with a system prompt of their own, too. */
+export function describeFolder({ cwd, originals = [] }: Pick<SystemPromptFacts, 'cwd' | 'originals'>): string {
+  return [`- Working directory: ${cwd}`, ...(originals.length === 0 ? [] : [`- ${describeCopy(originals)}`])].join('\n')
 }
 
 /** A link to installed packages would be committed, and put in their place when the work goes back. */
