@@ -7,6 +7,7 @@ import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { SettingsPage } from '../settings/SettingsPage.tsx'
 import { ProjectMemorySection } from './AgentMemorySection.tsx'
+import { writeMemoryText } from './projectMemory.ts'
 import './memory.contribution.ts'
 
 let notes: ProjectMemoryEntry[]
@@ -194,4 +195,15 @@ test('a project shows what its own agents know, and not those of the conversatio
   rerender(<ProjectMemorySection project={{ id: 'away', repoPath: null }} />)
   await screen.findByText(/^Start a session in this project/)
   expect(screen.queryByText(/^Note of/)).toBeNull()
+})
+
+test('the file that people keep holds notes, index and memories', async () => {
+  bridge.answer({ 'memory:read': ({ fileName }) => ({ text: `What ${fileName} says.` }) })
+  const text = await writeMemoryText(
+    { sessionId: 's' },
+    { proposals, notes, files: { ...files, indexFileName: 'MEMORY.md' } },
+  )
+  expect(text).toBe(
+    '- convention: We use tabs.\n\n## MEMORY.md\n\nWhat MEMORY.md says.\n\n## ana.md\n\nWhat ana.md says.\n',
+  )
 })

@@ -136,7 +136,7 @@ export function MemoryEditor({ place, project }: { place: MemoryPlace; project: 
         )}
         {files.indexTruncated && <InlineError className="mt-2">{t('memory.indexTruncated')}</InlineError>}
       </div>
-      {notes.length + files.entries.length > 0 && (
+      {(notes.length > 0 || hasFiles) && (
         <div className="flex gap-2">
           <Button variant="secondary" size="sm" onClick={() => void tellFailure(save(), t('memory.saveFailed'))}>
             {t('memory.saveFile')}

@@ -37,7 +37,9 @@ export const keyOfPlace = (place: MemoryPlace): string => ('sessionId' in place 
 
 /** All of it as one text, for people to keep. */
 export async function writeMemoryText(place: MemoryPlace, { notes, files }: ProjectMemory): Promise<string> {
-  const texts = files.entries.map(async ({ fileName }) => {
+  const { indexFileName, entries } = files
+  const names = [...(indexFileName === undefined ? [] : [indexFileName]), ...entries.map(({ fileName }) => fileName)]
+  const texts = names.map(async (fileName) => {
     const { description, text } = await invoke('memory:read', { ...place, fileName })
     return [`## ${fileName}`, ...(description ? [description] : []), text].join('\n\n')
   })
