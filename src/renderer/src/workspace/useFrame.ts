@@ -92,6 +92,8 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
       setDialog({ id, Dialog: Dialog as ComponentType<DialogProps>, props: { ...props, onClose } })
     },
     openPanel(tab) {
+      // The panel of a phone would lie over the sidebar.
+      setSheetOpen(false)
       changeProjectItem({ isInFront: tab === PROJECT_ITEM_TAB, isHidden: false })
       if (session && tab !== PROJECT_ITEM_TAB) panel.open(session.id, tab)
     },

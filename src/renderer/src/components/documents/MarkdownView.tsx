@@ -29,10 +29,10 @@ const frontmatter = /^---\r?\n(?:[^]*?\n)?---\r?(?:\n|$)/
 
 /** The document that a link of another one leads to. Links stay within the library. */
 export function resolveLink(path: string, link: string): string | undefined {
-  const [target = ''] = link.split('#', 1)
+  const target = decodeName(link.split('#', 1)[0]!)
   if (target === '' || target.startsWith('/') || target.includes('..')) return undefined
   const folder = path.slice(0, path.lastIndexOf('/') + 1)
-  return folder + decodeName(target.replace(/^(?:\.\/)+/, ''))
+  return folder + target.replace(/^(?:\.\/)+/, '')
 }
 
 function decodeName(target: string): string {

@@ -1,6 +1,8 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import { FilePen, FilePlus, FileText, LibraryBig } from 'lucide-react'
 import { contribute, lazyPiece, lazyView } from '../../contributions/index.ts'
+import { i18n } from '../../i18n/index.ts'
+import { listUnsavedFiles } from '../files/unsavedFiles.ts'
 import { folderList } from '../folders/index.ts'
 import { documentActions } from './documentActions.ts'
 import { documentBranch, hasDocuments } from './documentBranch.ts'
@@ -21,6 +23,10 @@ contribute('documents', {
       title: () => 'documents.name',
       Page: lazyView(async () => (await import('./DocumentPage.tsx')).DocumentPage),
     },
+  },
+  async endsWithSession({ id: sessionId }, isDeleted) {
+    const unsaved = isDeleted ? await listUnsavedFiles(JSON.stringify({ sessionId })) : []
+    return unsaved.length > 0 ? i18n.t('files.lostWithSession', { paths: unsaved.join(', ') }) : undefined
   },
   commands: {
     newDocument: {

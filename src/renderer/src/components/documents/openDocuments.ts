@@ -43,5 +43,8 @@ function readOpenLibrary(sessionId: string): OpenLibrary | undefined {
 const storageKey = (sessionId: string) => `loomdesk.open-document.${sessionId}`
 
 onEvent(({ kind, sessionId, payload }) => {
-  if (kind === 'session-state' && payload.state === 'closed') keepOpen(sessionId, undefined)
+  if (kind !== 'session-state' || payload.state !== 'closed') return
+  keepOpen(sessionId, undefined)
+  const own = JSON.stringify({ sessionId } satisfies DocumentLibrary)
+  void import('../files/fileDrafts.ts').then(({ deleteFileDraftsOf }) => deleteFileDraftsOf(own)).catch(() => {})
 })

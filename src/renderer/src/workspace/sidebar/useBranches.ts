@@ -11,7 +11,7 @@ export interface BranchedLine {
 /** By the folder's path or the project's id. */
 export type Branches = ReadonlyMap<string, readonly BranchedLine[]>
 
-export const keyOfPlace = ({ folder, projectId }: BranchPlace): string => folder ?? projectId
+const keyOfPlace = ({ folder, projectId }: BranchPlace): string => folder ?? projectId
 
 /** What subjects add below these folders and projects. Only they are read and followed. */
 export function useBranches(places: readonly BranchPlace[]): Branches {
