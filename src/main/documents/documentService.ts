@@ -13,7 +13,7 @@ import { type LibraryNeeds, OpenLibrary } from './openLibrary.ts'
 export interface DocumentServiceNeeds extends LibraryNeeds, Pick<ServiceBase, 'log'> {
   folders: Pick<FolderStore, 'docsDirectory' | 'list'>
   /** Fails for an unknown session, and for one that works on another machine. */
-  getSession(sessionId: string): Pick<SessionRecord, 'id' | 'projectPath' | 'projectId'>
+  getSession(sessionId: string): Pick<SessionRecord, 'projectPath' | 'projectId'>
   readProject(projectId: string): Promise<ProjectResult<{ project: Pick<Project, 'repoPath'> }>>
 }
 

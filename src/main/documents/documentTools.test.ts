@@ -51,7 +51,7 @@ async function openCopy(files: (project: string) => Readonly<Record<string, stri
 }
 
 test('an agent in a copy shares the documents of the project, and the rules of the project hold there', async () => {
-  const { call, repository, docs, workspaceRoot } = await openCopy((project) => ({
+  const { ask, asked, call, docs, repository, server, sessionId, workspaceRoot } = await openCopy((project) => ({
     '.tarvo/permissions.json': JSON.stringify({ reglas: [`denegar Todo(${project}/docs/private/**)`] }),
     'docs/plan.md': 'The needle',
     'docs/private/pay.md': 'Another needle',
@@ -74,6 +74,11 @@ test('an agent in a copy shares the documents of the project, and the rules of t
   expect(readFileSync(join(docs, 'new.md'), 'utf8')).toBe('new')
   expect(existsSync(join(workspaceRoot, 'docs', 'new.md'))).toBe(false)
   expect(repository.git('status', '--short')).toBe('?? docs/new.md')
+
+  repository.write({ 'docs/loom-index.md': '## `plan.md`' })
+  server.play({ Hello: ['Hi.'] })
+  await ask(sessionId, 'Hello')
+  expect(JSON.stringify(asked().at(-1)!.body)).toContain('## `plan.md`')
 })
 
 test('an agent never writes over what it has not read, nor cuts what it has', async () => {

@@ -12,22 +12,35 @@ import { DocumentService } from './documentService.ts'
 import { openDocuments } from './openDocuments.ts'
 import { removeExpiredFiles } from './temporaryFiles.ts'
 
+type Needs = Parameters<typeof openDocuments>[0]
+
 let base: TestBase
 let folder: string
 let docs: string
 let trashed: string[]
-const sessions = {
+const sessions: Needs['sessions'] = {
   resolveFolder: () => folder,
   store: {
-    requireRecord: (id: string) => ({ id, projectPath: folder, ...(id === 'ofProject' && { projectId: 'p1' }) }),
+    requireRecord: (id) => ({
+      projectPath: folder,
+      environmentId: 'local',
+      ...(id === 'ofProject' && { projectId: 'p1' }),
+    }),
   },
+  changes: { charge: async () => {} },
+  creation: { getDefaultModel: () => undefined },
 }
-const projects: Parameters<typeof openDocuments>[0]['projects'] = {
+const projects: Needs['projects'] = {
   readProject: async (id) =>
     id === 'p1' ? { ok: true, project: { repoPath: folder } } : { ok: false, error: 'not_found' },
   findCopy: () => undefined,
 }
-const approvals = { buildSessionScope: () => ({ readRoots: [], writeRoots: [], rules: [] }) }
+const scope = { readRoots: [], writeRoots: [], rules: [] }
+const approvals = { buildSessionScope: () => scope, buildProjectScope: () => scope }
+const askOnce = async () => {
+  throw new Error('Nobody answers.')
+}
+const providers = { findChosen: () => undefined, listModelOptions: () => [] }
 
 beforeEach(async () => {
   base = openTestBase()
@@ -43,7 +56,16 @@ async function open() {
   const moveToTrash = async (paths: readonly string[]) => {
     for (const path of paths) renameSync(path, join(base.root, `trashed-${trashed.push(path)}`))
   }
-  const { channels, dispose } = openDocuments({ ...base, approvals, folders, sessions, projects, moveToTrash })
+  const { channels, dispose } = openDocuments({
+    ...base,
+    approvals,
+    askOnce,
+    folders,
+    moveToTrash,
+    projects,
+    providers,
+    sessions,
+  })
   onTestFinished(dispose)
   return connectWindow(channels)
 }
@@ -210,7 +232,7 @@ test('a temporary document is there for a day, unless a person keeps it', async 
     folders: new FolderStore(base),
     moveToTrash: async () => {},
     onChange() {},
-    getSession: (id) => ({ id, projectPath: folder }),
+    getSession: () => ({ projectPath: folder }),
     readProject: async () => ({ ok: false, error: 'not_found' }),
   })
   const library = await service.open({ sessionId: 'alone' })

@@ -6,12 +6,12 @@ import {
   type DocumentsChange,
 } from '@loomdesk/ipc/areas/documents'
 import type { Project } from '@loomdesk/ipc/areas/project'
-import type { ApprovalGate } from '../approvals/index.ts'
 import { moveToTrash } from '../files/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { revealPath } from '../system/index.ts'
+import { type DocumentIndexNeeds, DocumentIndexes } from './documentIndexes.ts'
 import { DocumentService, type DocumentServiceNeeds } from './documentService.ts'
 import { createDocumentTools, type DocumentToolNeeds } from './documentTools.ts'
 import { DocumentWatcher } from './documentWatcher.ts'
@@ -22,23 +22,27 @@ import { startTemporaryCleanup } from './temporaryFiles.ts'
 import { transformImage } from './transformImage.ts'
 import { writeSpreadsheet } from './writeSpreadsheet.ts'
 
-interface Needs extends ServiceBase, Pick<DocumentServiceNeeds, 'folders'> {
-  approvals: Pick<ApprovalGate, 'buildSessionScope'>
+interface Needs
+  extends
+    ServiceBase,
+    Pick<DocumentServiceNeeds, 'folders'>,
+    Pick<DocumentIndexNeeds, 'approvals' | 'askOnce' | 'providers'> {
   projects: {
     readProject: DocumentServiceNeeds['readProject']
     /** What is known of a project without asking anybody. */
     findCopy(projectId: string): Pick<Project, 'repoPath'> | undefined
   }
-  sessions: Pick<SessionManager, 'resolveFolder'> & { store: { requireRecord: DocumentServiceNeeds['getSession'] } }
+  sessions: Pick<SessionManager, 'resolveFolder'> & DocumentIndexNeeds['sessions']
   /** Puts files where the person can get them back. */
   moveToTrash?: DocumentServiceNeeds['moveToTrash']
 }
 
 /** Opens the documents of folders, projects and sessions, which people and agents share. */
-export function openDocuments({ approvals, projects, sessions, ...base }: Needs) {
-  const { broadcast } = base
+export function openDocuments({ projects, ...base }: Needs) {
+  const { approvals, broadcast, sessions } = base
   const announce = (payload: DocumentsChange) => broadcast({ kind: 'documents-changed', payload })
   const watcher = new DocumentWatcher(announce)
+  const digests = new FileDigests()
   const getSession: DocumentServiceNeeds['getSession'] = (sessionId) => {
     sessions.resolveFolder(sessionId)
     return sessions.store.requireRecord(sessionId)
@@ -50,6 +54,7 @@ export function openDocuments({ approvals, projects, sessions, ...base }: Needs)
     getSession,
     readProject: (projectId) => projects.readProject(projectId),
   })
+  const indexes = new DocumentIndexes({ ...base, service, digests })
 
   /** For people, who are then told of changes. */
   async function show(request: DocumentLibrary): Promise<OpenLibrary> {
@@ -58,8 +63,7 @@ export function openDocuments({ approvals, projects, sessions, ...base }: Needs)
     return library
   }
 
-  const { 'documents:index': _index, ...builtChannels } = documentChannels
-  const channels = serve(builtChannels, {
+  const channels = serve(documentChannels, {
     async 'documents:list'({ path, ...request }) {
       const library = await show(request)
       return library.list(path)
@@ -116,6 +120,8 @@ export function openDocuments({ approvals, projects, sessions, ...base }: Needs)
       const library = await service.open(request)
       await library.remove(path, recursive)
     },
+    'documents:index': (library) => indexes.build(library),
+    'documents:indexModel': (library) => indexes.nameModel(library),
     'documents:linkedFolders': ({ projectId }) => service.links.list(projectId),
     async 'documents:linkFolder'({ projectId, ...folder }) {
       const linked = await service.linkFolder(projectId, folder)
@@ -132,12 +138,20 @@ export function openDocuments({ approvals, projects, sessions, ...base }: Needs)
   const toolNeeds: DocumentToolNeeds = {
     ...base,
     service,
-    digests: new FileDigests(),
+    digests,
     getSession,
     findProjectPath: (projectId) => projects.findCopy(projectId)?.repoPath ?? undefined,
     buildSessionScope: (sessionId) => approvals.buildSessionScope(sessionId),
   }
-  const sessionModule: SessionModule = { tools: (sessionId) => createDocumentTools(toolNeeds, sessionId) }
+  const sessionModule: SessionModule = {
+    tools: (sessionId) => createDocumentTools(toolNeeds, sessionId),
+    extensions: (sessionId) => [
+      {
+        name: 'documents',
+        setup: (api) => api.registerRule({ id: 'documents:index', content: () => indexes.describe(sessionId) }),
+      },
+    ],
+  }
   let stopCleanup: (() => void) | undefined
   return {
     sessionModule,
@@ -155,6 +169,7 @@ export function openDocuments({ approvals, projects, sessions, ...base }: Needs)
     },
     dispose() {
       stopCleanup?.()
+      indexes.dispose()
       watcher.closeAll()
     },
   }

@@ -1,3 +1,4 @@
+export { readAuxiliaryModel } from './auxiliaryModel.ts'
 export { fetchJson } from './fetchJson.ts'
 export { getDefaultBaseUrl, isLocalEndpoint } from './modelServices.ts'
 export { openProviders } from './openProviders.ts'

@@ -196,6 +196,8 @@ export const documentChannels = {
     reusedCount: number
     totalCount: number
   }>(),
+  /** Names the model that would do so. Null when there is none. */
+  'documents:indexModel': channel(reading, LibraryInput).answers<string | null>(),
   'documents:linkedFolders': channel({ permission: LOCAL, remote: 'files:read' }, ofProject).answers<LinkedFolder[]>(),
   'documents:linkFolder': channel(
     inWindow,

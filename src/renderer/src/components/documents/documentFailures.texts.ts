@@ -19,6 +19,7 @@ const en = {
     notEmpty: '“{{path}}” is not empty.',
     noProjectFolder: 'This project has no folder on this computer.',
     folderNotOpen: '“{{path}}” is not one of your folders.',
+    noModel: 'There is no model that could describe them. Add one in the settings.',
     linked: {
       unavailable: 'This linked folder is gone, or another one has taken its place.',
       readOnly: 'This folder is linked for reading only.',
@@ -49,6 +50,7 @@ const es: typeof en = {
     notEmpty: '«{{path}}» no está vacía.',
     noProjectFolder: 'Este proyecto no tiene carpeta en este equipo.',
     folderNotOpen: '«{{path}}» no es una de tus carpetas.',
+    noModel: 'No hay ningún modelo que pueda describirlos. Añade uno en los ajustes.',
     linked: {
       unavailable: 'Esta carpeta vinculada ya no está, u otra ocupa su lugar.',
       readOnly: 'Esta carpeta está vinculada solo para leer.',

@@ -1,0 +1,2 @@
+export { describeIndexes } from './describeIndexes.ts'
+export { indexLibrary } from './indexLibrary.ts'
