@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { readFile, stat, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
 import { CompactionStore, type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
@@ -73,6 +73,7 @@ test.each([
 
   server.play(['One.', 'Two.', 'Yes.', 'Yes.'])
   await expect(core.listSessions()).resolves.toMatchObject([{ sessionId, status: 'failed' }])
+  expect(readFileSync(join(folder, 'data', 'logs', 'hooks.jsonl'), 'utf8')).toContain(`"sessionId":"${sessionId}"`)
   const initialMessages = await core.readMessages(sessionId)
   // The server refuses a conversation in which a tool call has no result.
   await expect(

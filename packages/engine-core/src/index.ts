@@ -79,7 +79,8 @@ export {
   runGit,
   snapshotSettings,
 } from './git/index.ts'
-export { createHookConfigFileHooks, DeferredHookMessages, HookLifecycle, type HookPlace } from './hooks/index.ts'
+export { createHookExtension, DeferredHookMessages, HookLifecycle } from './hooks/index.ts'
+export type { HookPlace, HookTarget, HookTargets } from './hooks/index.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
 export type {
   ApplicationPrompt,
@@ -202,5 +203,5 @@ export {
   readSideQuestionFork,
 } from './side-questions/index.ts'
 export type { SideQuestionStore, StoredSideQuestionFork } from './side-questions/index.ts'
-export { createWebFetchExecutor, isLocalServer, isLocalUrl, webLookup } from './web/index.ts'
+export { createWebFetchExecutor, isLocalServer, isLocalUrl, sendWebRequest, webLookup } from './web/index.ts'
 export { DECLARING_LANGUAGES, findSymbols, getFileIndex, watchIndexedFolders } from './workspace-index/index.ts'

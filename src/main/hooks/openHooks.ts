@@ -1,5 +1,5 @@
 import {
-  createHookConfigFileHooks,
+  createHookExtension,
   DeferredHookMessages,
   HookLifecycle,
   type HookPlace,
@@ -39,23 +39,20 @@ export function openHooks({ sessions, approvals, confirmations, ...base }: Needs
 
   const sessionModule: SessionModule = {
     extensions: (sessionId) => [
-      {
-        name: 'tarvo-hooks',
-        hooks: createHookConfigFileHooks({
-          lifecycle,
-          messages,
-          sessionId,
-          logger,
-          now: base.now,
-          stripNotes: stripInternalUserNotes,
-          getPlace(agentSessionId = sessionId) {
-            const session = sessions.store.rawRecord(sessionId)
-            // Its agents end behind its deletion.
-            if (!session) return undefined
-            return placeOf({ ...session, workspaceRoot: approvals.findCopy(agentSessionId) ?? session.workspaceRoot })
-          },
-        }),
-      },
+      createHookExtension({
+        lifecycle,
+        messages,
+        sessionId,
+        logger,
+        now: base.now,
+        stripNotes: stripInternalUserNotes,
+        getPlace(agentSessionId = sessionId) {
+          const session = sessions.store.rawRecord(sessionId)
+          // Its agents end behind its deletion.
+          if (!session) return undefined
+          return placeOf({ ...session, workspaceRoot: approvals.findCopy(agentSessionId) ?? session.workspaceRoot })
+        },
+      }),
     ],
     close: (sessionId, reason) => (reason === 'deleted' ? lifecycle.forget(sessionId) : undefined),
     dispose: () => lifecycle.dispose(),

@@ -1,16 +1,17 @@
-import http, { type IncomingMessage } from 'node:http'
-import https from 'node:https'
-import { webLookup } from '@loomdesk/engine-core'
+import type { IncomingMessage } from 'node:http'
+import { sendWebRequest } from '@loomdesk/engine-core'
 import { formatError } from '@loomdesk/engine-shared'
 import { SourceUnavailableError } from './sourceUnavailableError.ts'
 
 const TIMEOUT_MS = 30_000
 const MAX_BYTES = 10_000_000
 
+const headers = { 'user-agent': 'Mozilla/5.0 (compatible; LoomDesk)' }
+
 /** Answers what stands at a web address, as it is. Redirects are refused. */
 export async function requestText(url: URL, signal: AbortSignal): Promise<string> {
   const within = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)])
-  const response = await send(url, within).catch((error: unknown) => {
+  const response = await sendWebRequest(url, { headers, signal: within }).catch((error: unknown) => {
     throw new SourceUnavailableError(formatError(error), { cause: error })
   })
   try {
@@ -39,14 +40,4 @@ async function readAll(response: IncomingMessage): Promise<string> {
   }
   if (size > MAX_BYTES) throw new Error(`The polled source is larger than ${MAX_BYTES / 1e6} MB.`)
   return Buffer.concat(chunks).toString('utf8')
-}
-
-function send(url: URL, signal: AbortSignal): Promise<IncomingMessage> {
-  const { request, Agent } = url.protocol === 'https:' ? https : http
-  // Of its own, since nobody has judged the connections that others keep open.
-  const agent = new Agent({ lookup: webLookup(url), autoSelectFamily: true })
-  const headers = { 'user-agent': 'Mozilla/5.0 (compatible; LoomDesk)' }
-  return new Promise((resolve, reject) => {
-    request(url, { agent, headers, signal }, resolve).on('error', reject).end()
-  })
 }

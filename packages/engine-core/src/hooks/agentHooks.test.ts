@@ -8,7 +8,7 @@ const say = (role: string, text: string) => ({ id: text, role, content: [{ type:
 test('hooks hear once of each message, and of none that was answered before a restart', async () => {
   const told: string[] = []
   const lifecycle = {
-    run: async ({ describe }: HookRunRequest) => void told.push(JSON.stringify(describe())),
+    run: async ({ describe }: HookRunRequest) => void told.push(JSON.stringify(await describe())),
   } as unknown as HookLifecycle
   const hooks = createHookConfigFileHooks({
     lifecycle,

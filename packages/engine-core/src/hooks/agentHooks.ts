@@ -1,7 +1,14 @@
-import type { AgentRuntimeHooks, AgentRuntimeSnapshot } from '@loomdesk/engine-agents'
-import { type HookEvent, leveledLog } from '@loomdesk/engine-shared'
+import type { AgentRuntimeHooks, AgentRuntimeSnapshot, SessionExtension } from '@loomdesk/engine-agents'
+import {
+  CORE_TELEMETRY_EVENTS,
+  type HookEvent,
+  leveledLog,
+  type TelemetryService,
+  type WorkspaceInfo,
+} from '@loomdesk/engine-shared'
+import { buildWorkspaceMetadataWithInfo } from '../git/index.ts'
 import { shortenContext } from './hookControl.ts'
-import type { HookLifecycle, HookPlace, HooksNeeds } from './hookLifecycle.ts'
+import type { HookLifecycle, HookPlace, HooksNeeds, ListedHook } from './hookLifecycle.ts'
 import { sanitizeHookLog } from './hookLog.ts'
 import {
   createPayloadBase,
@@ -25,6 +32,25 @@ interface Needs extends Pick<HooksNeeds, 'logger' | 'now'> {
   stripNotes(text: string): string
 }
 
+/** Lets hooks take part in the work of a session's agents, and says which ones there are. */
+export function createHookExtension(needs: Needs): SessionExtension {
+  return {
+    name: 'tarvo-hooks',
+    setup(_, { telemetry }) {
+      if (telemetry) captureHookDiscovery(telemetry, needs.lifecycle.list(needs.getPlace(undefined)))
+    },
+    hooks: createHookConfigFileHooks(needs),
+  }
+}
+
+function captureHookDiscovery(telemetry: TelemetryService, hooks: readonly ListedHook[]): void {
+  for (const [hookName, found] of Map.groupBy(hooks, ({ event }) => event)) {
+    const workspaceCount = found.filter(({ project }) => project !== undefined).length
+    const properties = { hookName, globalCount: found.length - workspaceCount, workspaceCount }
+    telemetry.capture({ event: CORE_TELEMETRY_EVENTS.HOOK.DISCOVERED, properties })
+  }
+}
+
 /** Lets hook files take part in the work of a session's agents. Only a tool call waits for them. */
 export function createHookConfigFileHooks({
   lifecycle,
@@ -37,6 +63,13 @@ export function createHookConfigFileHooks({
 }: Needs): AgentRuntimeHooks {
   /** By agent, the prompt that hooks were told of last. */
   const toldPrompts = new Map<string, string>()
+  /** By folder, since the last run began: asking git at each step would hold up the agent. */
+  const infos = new Map<string, Promise<WorkspaceInfo>>()
+  const readInfo = (folder: string) => {
+    const info = infos.get(folder) ?? buildWorkspaceMetadataWithInfo(folder).then(({ workspaceInfo }) => workspaceInfo)
+    infos.set(folder, info)
+    return info
+  }
 
   const run = async (
     hookName: HookEvent,
@@ -46,14 +79,19 @@ export function createHookConfigFileHooks({
   ) => {
     const { conversationId: runId = sessionId } = snapshot
     const place = getPlace(snapshot.sessionId)
-    const context = { rootSessionId: sessionId, workspacePath: place?.workspaceRoot, now }
+    const workspacePath = place?.workspaceRoot
     return lifecycle.run({
       hookName,
       sessionId,
       runId,
       correlationId: [runId, hookName, toolCallId].filter(Boolean).join(':'),
       place,
-      describe: () => ({ ...createPayloadBase(hookName, snapshot, context), ...describe() }),
+      async describe() {
+        const own = describe()
+        const workspaceInfo = workspacePath === undefined ? undefined : await readInfo(workspacePath)
+        const context = { rootSessionId: sessionId, workspacePath, workspaceInfo, now }
+        return { ...createPayloadBase(hookName, snapshot, context), ...own }
+      },
       signal,
     })
   }
@@ -74,6 +112,7 @@ export function createHookConfigFileHooks({
 
   return {
     async beforeRun({ snapshot }) {
+      infos.clear()
       const isResumed = snapshot.messages.some(({ role }) => role === 'assistant')
       if (isResumed)
         void runAside('agent_resume', snapshot, () => ({ taskResume: { taskMetadata: {}, previousState: {} } }))

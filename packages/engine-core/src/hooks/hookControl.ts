@@ -20,6 +20,13 @@ export function parseStdout(output: string): { parsedJson?: unknown; parseError?
   }
 }
 
+/** What a hook answers, and what was wrong with its words. */
+export function readHookAnswer(output: string): { control?: BeforeToolControl; error?: string } {
+  const { parsedJson, parseError } = parseStdout(output)
+  const control = parseHookControl(parsedJson)
+  return { ...(control && { control }), ...(parseError !== undefined && { error: `HOOK_CONTROL: ${parseError}` }) }
+}
+
 /** Takes over what has the right type. */
 export function parseHookControl(value: unknown): BeforeToolControl | undefined {
   if (!isRecord(value)) return undefined

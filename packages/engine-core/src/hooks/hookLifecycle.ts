@@ -1,4 +1,4 @@
-import { dirname, join, relative } from 'node:path'
+import { dirname, relative } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import type { BeforeToolControl } from '@loomdesk/engine-agents'
 import { type EngineLogger, formatError, type HookRunSummary, leveledLog } from '@loomdesk/engine-shared'
@@ -7,7 +7,10 @@ import { inferHookCommand } from './hookCommand.ts'
 import { mergeHookControls } from './hookControl.ts'
 import { type HookContent, type HookFile, listHookConfigFiles, readHookContent, readHookSum } from './hookFiles.ts'
 import { appendHookLogEntry, sanitizeHookLog } from './hookLog.ts'
+import { withinHookDepth } from './hookRecursion.ts'
+import { type HookTarget, type HookTargets, nameTarget } from './hookTarget.ts'
 import { type HookLimits, type HookResult, runHook } from './runHook.ts'
+import { runHttpHook } from './runHttpHook.ts'
 
 /** Whose hooks are meant. Without a place, they are the person's own alone. */
 export interface HookPlace {
@@ -26,7 +29,7 @@ export interface ListedHook extends HookFile {
 export interface HookRunRequest extends Pick<HookRunSummary, 'correlationId' | 'hookName' | 'runId' | 'sessionId'> {
   place: HookPlace | undefined
   /** What the hooks read. It is made only for those that there are. */
-  describe: () => object
+  describe: () => object | Promise<object>
   signal?: AbortSignal | undefined
 }
 
@@ -38,6 +41,12 @@ export interface HooksNeeds extends InstructionHome, HookLimits {
   isConfirmed(hook: BroughtHook): boolean
   /** Where all hooks work. The session's folder when absent. */
   cwd?: string
+  /** Hooks that the program itself brings. They run after those in files. */
+  initialTargets?: HookTargets
+  /** Asked before a hook behind an address gets anything. Throws for one that may not. */
+  urlGuard?: (url: URL) => void | Promise<void>
+  /** How often hooks may start themselves again. 3 when absent. */
+  maxDepth?: number
   /** Told how the hooks of each moment have gone. */
   onRunSummary?: ((summary: HookRunSummary) => void) | undefined
 }
@@ -49,6 +58,12 @@ export interface BroughtHook {
   /** Relative to that folder. */
   path: string
   sha256: string
+}
+
+interface RunnableHook {
+  /** Names it in the log. */
+  path: string
+  target: HookTarget
 }
 
 const MAX_SUMMARIES = 100
@@ -63,9 +78,21 @@ export class HookLifecycle {
   readonly #summaries = new Map<string, HookRunSummary[]>()
   readonly #running = new Set<Promise<unknown>>()
   readonly #disposing = new AbortController()
+  #targets: HookTargets = {}
 
   constructor(needs: HooksNeeds) {
     this.#needs = needs
+    this.refresh(needs.initialTargets ?? {})
+  }
+
+  /** Replaces the hooks that the program itself has brought, for all that is yet to run. */
+  refresh(targets: HookTargets): void {
+    this.#targets = structuredClone(targets)
+  }
+
+  /** What the program's own hooks can do, as they say. */
+  get capabilities(): ReadonlySet<string> {
+    return new Set(Object.values(this.#targets).flatMap((targets) => targets.flatMap((one) => one.capabilities ?? [])))
   }
 
   /** All that there are, also those that cannot run. */
@@ -96,9 +123,11 @@ export class HookLifecycle {
 
   /** Runs the hooks of an event, one after the other, and answers what they say together. */
   async run(request: HookRunRequest): Promise<BeforeToolControl | undefined> {
-    const hooks = this.#findRunnable(request)
+    const own = this.#targets[request.hookName] ?? []
+    const hooks = [...this.#findRunnable(request), ...own.map((target) => ({ path: nameTarget(target), target }))]
     if (hooks.length === 0) return undefined
-    const run = this.#runAll(hooks, request)
+    const { maxDepth = 3 } = this.#needs
+    const run = withinHookDepth(request.correlationId, maxDepth, () => this.#runAll(hooks, request))
     this.#running.add(run)
     return run.finally(() => this.#running.delete(run))
   }
@@ -120,24 +149,23 @@ export class HookLifecycle {
     await Promise.allSettled(this.#running)
   }
 
-  async #runAll(
-    hooks: readonly { file: HookFile; command: readonly string[] }[],
-    request: HookRunRequest,
-  ): Promise<BeforeToolControl | undefined> {
+  async #runAll(hooks: readonly RunnableHook[], request: HookRunRequest): Promise<BeforeToolControl | undefined> {
     const { hookName, sessionId, runId, correlationId, place, signal } = request
     const { homeDir, now } = this.#needs
-    const payload = JSON.stringify(request.describe())
+    const payload = JSON.stringify(await request.describe())
     const startedAt = new Date(now()).toISOString()
     const homePath = dirname(homeDir)
     const folders = { cwd: this.#needs.cwd ?? place?.workspaceRoot ?? homePath, homePath }
     const ending = signal ? AbortSignal.any([signal, this.#disposing.signal]) : this.#disposing.signal
     const results: HookResult[] = []
-    for (const { file, command } of hooks) {
+    for (const { path, target } of hooks) {
       // The later one sees what the earlier one has left.
       // oxlint-disable-next-line no-await-in-loop
-      const result = await runHook(command, payload, folders, this.#needs, ending)
+      const result = await (target.kind === 'command'
+        ? runHook(target.command, payload, folders, this.#needs, ending)
+        : runHttpHook(target, payload, this.#needs, ending))
       results.push(result)
-      this.#log(request, file, result, startedAt)
+      this.#log(request, path, result, startedAt)
     }
     const error = results.findLast((result) => result.error !== undefined)?.error
     this.#remember({
@@ -162,13 +190,14 @@ export class HookLifecycle {
   }
 
   /** With the command line of the very content that the person has confirmed. */
-  #findRunnable({ hookName, place }: HookRunRequest): { file: HookFile; command: readonly string[] }[] {
+  #findRunnable({ hookName, place }: HookRunRequest): RunnableHook[] {
     return this.#findFiles(place).flatMap((file) => {
       if (file.event !== hookName || file.problem) return []
       try {
         if (!this.#mayRun(file, readHookSum(file), place)) return []
         const { text, sha256 } = readHookContent(file)
-        return this.#mayRun(file, sha256, place) ? [{ file, command: inferHookCommand(file.path, text) }] : []
+        if (!this.#mayRun(file, sha256, place)) return []
+        return { path: file.path, target: { kind: 'command', command: inferHookCommand(file.path, text) } }
       } catch (error) {
         leveledLog(this.#needs.logger, 'warn', `hook ${hookName} failed`, { err: error, path: file.path })
         return []
@@ -193,20 +222,15 @@ export class HookLifecycle {
     this.#needs.onRunSummary?.(structuredClone(summary))
   }
 
-  #log(request: HookRunRequest, { path }: HookFile, result: HookResult, at: string): void {
+  #log(request: HookRunRequest, path: string, result: HookResult, at: string): void {
     const { hookName, sessionId, runId, correlationId } = request
     const { dataDir, logger } = this.#needs
     const { status, exitCode, error, output } = result
     if (status !== 'completed' && error !== undefined) {
       leveledLog(logger, 'warn', `hook ${hookName} ${status}`, { path, error })
     }
-    try {
-      const logPath = process.env.TARVO_HOOKS_LOG_PATH?.trim() || join(dataDir, 'logs', 'hooks.jsonl')
-      const entry = { at, sessionId, runId, correlationId, hookName, path, status, exitCode, error, output }
-      appendHookLogEntry(logPath, entry)
-    } catch (failure) {
-      leveledLog(logger, 'warn', 'The log of hooks could not be written', { err: failure })
-    }
+    const entry = { at, sessionId, runId, correlationId, hookName, path, status, exitCode, error, output }
+    appendHookLogEntry({ dataDir, logger }, entry)
   }
 }
 

@@ -1,6 +1,6 @@
 import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
-import { dirname } from 'node:path'
-import { createSecretMask } from '@loomdesk/engine-shared'
+import { dirname, join } from 'node:path'
+import { createSecretMask, type EngineLogger, leveledLog } from '@loomdesk/engine-shared'
 
 const HOOK_LOG_MAX_STRING = 4_000
 const HOOK_LOG_MAX_BYTES = 10 * 1024 * 1024
@@ -8,8 +8,23 @@ const HOOK_LOG_MAX_BYTES = 10 * 1024 * 1024
 /** Takes secrets out of what a hook has said. */
 export const sanitizeHookLog = createSecretMask('authorization|api[_-]?key|token|password|secret', '[REDACTED]')
 
-/** Adds a line to the log of hooks. One older log is kept beside it. */
-export function appendHookLogEntry(path: string, entry: Record<string, unknown>): void {
+interface HookLog {
+  dataDir: string
+  /** Told when the log cannot be written. */
+  logger?: EngineLogger | undefined
+}
+
+/** Adds a line to the log of hooks in the data directory. One older log is kept beside it. */
+export function appendHookLogEntry({ dataDir, logger }: HookLog, entry: object): void {
+  try {
+    append(dataDir, entry)
+  } catch (error) {
+    leveledLog(logger, 'warn', 'The log of hooks could not be written', { err: error })
+  }
+}
+
+function append(dataDir: string, entry: object): void {
+  const path = process.env.TARVO_HOOKS_LOG_PATH?.trim() || join(dataDir, 'logs', 'hooks.jsonl')
   const line = `${JSON.stringify(entry, (_, value: unknown) => (typeof value === 'string' ? shorten(sanitizeHookLog(value)) : value))}\n`
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   const size = statSync(path, { throwIfNoEntry: false })?.size ?? 0

@@ -5,12 +5,15 @@ import {
   type HookEvent,
   isRecord,
   safeJsonStringify,
+  type WorkspaceInfo,
 } from '@loomdesk/engine-shared'
 
 export interface HookContext {
   rootSessionId: string
   /** Absent where the project lies on another machine. */
   workspacePath: string | undefined
+  /** Of its repository. */
+  workspaceInfo: WorkspaceInfo | undefined
   now(): number
 }
 
@@ -21,7 +24,7 @@ type ToolResult = Parameters<NonNullable<AgentRuntimeHooks['afterTool']>>[0]
 export function createPayloadBase(
   hookName: HookEvent,
   snapshot: AgentRuntimeSnapshot,
-  { rootSessionId, workspacePath, now }: HookContext,
+  { rootSessionId, workspacePath, workspaceInfo, now }: HookContext,
 ) {
   return {
     tarvoVersion: process.env.TARVO_VERSION?.trim() ?? '',
@@ -29,6 +32,7 @@ export function createPayloadBase(
     taskId: snapshot.conversationId,
     sessionContext: { rootSessionId },
     workspaceRoots: workspacePath === undefined ? [] : [workspacePath],
+    workspaceInfo,
     userId: process.env.TARVO_USER_ID?.trim() || process.env.USER?.trim() || 'unknown',
     agent_id: snapshot.agentId,
     parent_agent_id: snapshot.parentAgentId ?? null,

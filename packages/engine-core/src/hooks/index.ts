@@ -1,2 +1,4 @@
-export { createHookConfigFileHooks, DeferredHookMessages } from './agentHooks.ts'
+export { createHookConfigFileHooks, createHookExtension, DeferredHookMessages } from './agentHooks.ts'
 export { type BroughtHook, HookLifecycle, type HookPlace } from './hookLifecycle.ts'
+export { appendHookLogEntry } from './hookLog.ts'
+export type { HookTarget, HookTargets } from './hookTarget.ts'

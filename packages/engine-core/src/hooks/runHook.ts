@@ -4,7 +4,7 @@ import { formatError, type HookStatus } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { executableCandidates, getUserEnvironment, isExecutableFile } from '../sandbox/index.ts'
 import { createRollingCollector, runProcess } from '../shell/index.ts'
-import { mergeHookControls, parseHookControl, parseStdout, shortenContext } from './hookControl.ts'
+import { mergeHookControls, readHookAnswer, shortenContext } from './hookControl.ts'
 
 export interface HookPlace {
   /** Where hooks work. */
@@ -35,6 +35,8 @@ export interface HookLimits {
   env?: NodeJS.ProcessEnv
 }
 
+export const DEFAULT_LIMITS = { timeoutMs: 120_000, outputLimitBytes: 1024 * 1024 }
+
 /** With this exit code a hook refuses a call, and says why where programs write their errors. */
 const REFUSAL = 2
 
@@ -43,9 +45,10 @@ export async function runHook(
   command: readonly string[],
   payload: string,
   { cwd, homePath }: HookPlace,
-  { timeoutMs = 120_000, outputLimitBytes = 1024 * 1024, env: ownEnv }: HookLimits,
+  limits: HookLimits,
   signal?: AbortSignal,
 ): Promise<HookResult> {
+  const { timeoutMs, outputLimitBytes, env: ownEnv } = { ...DEFAULT_LIMITS, ...limits }
   const [program = '', ...args] = command
   const stdout = createRollingCollector(outputLimitBytes || Infinity, 0)
   const stderr = createRollingCollector(outputLimitBytes || Infinity, 0)
@@ -77,10 +80,10 @@ export async function runHook(
     const { exitCode, exitSignal } = end
     if (exitCode === null) return { status: 'failed', error: `ended by ${exitSignal}`, output }
     const refusal = exitCode === REFUSAL ? { cancel: true, context: shortenContext(errors.trim()) } : undefined
-    const { parsedJson, parseError } = parseStdout(text)
-    const control = mergeHookControls(parseHookControl(parsedJson), refusal)
+    const answer = readHookAnswer(text)
+    const control = mergeHookControls(answer.control, refusal)
     const isFailure = exitCode !== 0 && !refusal
-    const error = isFailure ? `exit code ${exitCode}: ${errors.trim()}` : parseError && `HOOK_CONTROL: ${parseError}`
+    const error = isFailure ? `exit code ${exitCode}: ${errors.trim()}` : answer.error
     return {
       status: 'completed',
       exitCode,

@@ -23,6 +23,7 @@ import { type CompactionSettings, CompactionStore } from '../extensions/context/
 import { SessionContinuityStore } from '../extensions/continuity/index.ts'
 import { FeatureFlagsService, NoOpFeatureFlagsProvider } from '../feature-flags/index.ts'
 import { resolveCoreDistinctId } from '../telemetry/index.ts'
+import { appendHookLogEntry } from '../hooks/index.ts'
 import { requireAvailableEnvironment } from './executionEnvironments.ts'
 import { LocalRuntimeHost } from './localRuntimeHost.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
@@ -76,7 +77,13 @@ export class TarvoCore {
     if ('sessionService' in options) return new TarvoCore(options, options.sessionService, () => {})
     const { dataDir, logger, telemetry } = options
     const sessionsDir = join(dataDir, 'sessions')
-    const ownService = new CoreSessionService({ databaseDir: dataDir, sessionsDir, logger, telemetry })
+    const ownService = new CoreSessionService({
+      databaseDir: dataDir,
+      sessionsDir,
+      logger,
+      telemetry,
+      onDeadSession: (session) => appendHookLogEntry({ dataDir, logger }, session),
+    })
     return new TarvoCore(options, ownService, () => ownService.dispose(), {
       boundary: new CompactionStore({ sessionsDir }),
       continuity: new SessionContinuityStore({ sessionsDir, now: () => new Date().toISOString() }),

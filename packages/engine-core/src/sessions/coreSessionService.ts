@@ -19,7 +19,14 @@ import { removeHalfWrittenFiles } from '@loomdesk/engine-shared/storage'
 import { FileSessionStore } from './fileSessionStore.ts'
 import { withOccRetry } from './occRetry.ts'
 import { peekPersistedMessagesFile, readPersistedMessagesFile } from './messagesFile.ts'
-import { createOwnerCheck, describeDeath, getOwnProcessIdentity } from './sessionOwner.ts'
+import {
+  createOwnerCheck,
+  type DeadSession,
+  getOwnProcessIdentity,
+  markDeath,
+  STALE_REASON,
+  STALE_SOURCE,
+} from './sessionOwner.ts'
 import {
   buildManifestFromRow,
   createTitleReader,
@@ -51,6 +58,8 @@ export interface CoreSessionServiceOptions {
   sessionsDir: string
   logger?: EngineLogger
   telemetry?: Pick<TelemetryService, 'capture'>
+  /** Told of each session that has ended with its process. */
+  onDeadSession?: (session: DeadSession) => void
 }
 
 const MAX_RECONCILED = 2000
@@ -149,7 +158,8 @@ export class CoreSessionService implements SessionService {
   }
 
   /** Keeps a session that no process has run yet. */
-  async createSession({ workspaceRoots: _, ...record }: EngineSessionRecord): Promise<void> {
+  async createSession(session: EngineSessionRecord): Promise<void> {
+    const { workspaceRoots: _, ...record } = session
     if (await this.getSession(record.sessionId)) throw new Error(`Session already exists: ${record.sessionId}`)
     this.#writes.run(() => this.#store.upsertSession({ ...record, statusLock: 0 }))
   }
@@ -311,10 +321,14 @@ export class CoreSessionService implements SessionService {
 
   #fail(row: SessionRow): SessionRow | undefined {
     const endedAt = new Date().toISOString()
-    const metadata = { ...row.metadata, ...describeDeath(row.pid, endedAt) }
+    const { sessionId, pid } = row
+    const death = { sessionId, pid, at: endedAt, reason: STALE_REASON, source: STALE_SOURCE }
+    const metadata = { ...row.metadata, ...markDeath(death) }
     const changes = { status: 'failed', endedAt, exitCode: 1, metadata } as const
     const statusLock = this.#store.updateSession(row.sessionId, row.statusLock, changes)
-    return statusLock === undefined ? undefined : { ...row, ...changes, statusLock }
+    if (statusLock === undefined) return undefined
+    this.#options.onDeadSession?.(death)
+    return { ...row, ...changes, statusLock }
   }
 
   #copyToManifest(row: SessionRow): void {

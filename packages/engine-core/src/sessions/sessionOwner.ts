@@ -32,12 +32,25 @@ export function createOwnerCheck(): (session: SessionRow) => boolean {
   }
 }
 
-/** What the metadata of a session says whose process is gone. */
-export function describeDeath(pid: number, detectedAt: string): SessionMetadata {
+export const STALE_REASON = 'The process that ran the session is gone.'
+export const STALE_SOURCE = 'session_reconciliation'
+
+/** A session that has ended with the process that ran it. */
+export interface DeadSession {
+  sessionId: string
+  pid: number
+  /** When it was noticed, as ISO 8601. */
+  at: string
+  reason: string
+  source: string
+}
+
+/** What its metadata says of that. */
+export function markDeath({ pid, at, reason, source }: DeadSession): SessionMetadata {
   return {
-    terminal_marker: 'The process that ran the session is gone.',
-    terminal_marker_at: detectedAt,
+    terminal_marker: reason,
+    terminal_marker_at: at,
     terminal_marker_pid: pid,
-    terminal_marker_source: 'session_reconciliation',
+    terminal_marker_source: source,
   }
 }
