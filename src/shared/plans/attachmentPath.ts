@@ -17,6 +17,16 @@ export function normalizeAttachmentPath(path: string): string {
   return steps.join('/')
 }
 
+/** Answers where in the project a file lies, or nothing for one that lies elsewhere. */
+export function toProjectRelative(projectFolder: string, path: string): string | undefined {
+  // There, capitals make no difference, and both strokes separate.
+  const isWindows = /^(?:[a-z]:|\\\\)/i.test(projectFolder)
+  const [folder = '', file = ''] = [projectFolder, path].map((one) => (isWindows ? one.replaceAll('\\', '/') : one))
+  const start = `${folder.replace(/\/+$/, '')}/`
+  const [from, whole] = isWindows ? [start.toLowerCase(), file.toLowerCase()] : [start, file]
+  return whole.startsWith(from) ? file.slice(start.length) : undefined
+}
+
 /** Nothing, when the path climbs out of the project on its way. */
 function walk(path: string): string[] | undefined {
   const steps: string[] = []

@@ -1,10 +1,15 @@
 import { FileText, X } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
-import { attachmentPathProblem, normalizeAttachmentPath } from '../../../../shared/plans/attachmentPath.ts'
+import {
+  attachmentPathProblem,
+  normalizeAttachmentPath,
+  toProjectRelative,
+} from '../../../../shared/plans/attachmentPath.ts'
 import { isImageAttachment } from '../../../../shared/plans/itemPictures.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { invoke } from '../../ipc/index.ts'
+import { getDroppedFilePath, invoke, isRemoteClient } from '../../ipc/index.ts'
 import { type FilePlace, useFoundFiles } from '../files/useFoundFiles.ts'
+import { useSession } from '../sessions/index.ts'
 import { Field, Icon, IconButton, Input } from '../ui/index.ts'
 
 interface AttachmentsEditorProps {
@@ -21,30 +26,55 @@ export function AttachmentsEditor({ place, attachments, onChange }: AttachmentsE
   const [typed, setTyped] = useState('')
   const [error, setError] = useState<string>()
   const found = useFoundFiles(place, typed, 8) ?? []
+  const session = useSession('sessionId' in place ? place.sessionId : null)
+  // The person sees the files in the project's own folder, and the session may work in a copy.
+  const folders =
+    'folder' in place
+      ? [place.folder]
+      : [session?.projectPath, session?.worktreePath].filter((one) => one !== undefined)
 
-  const add = (path: string) => {
+  /** Adds a path to the list, or answers what is wrong with it. */
+  const take = (path: string, list: string[]): string | undefined => {
     const problem = attachmentPathProblem(path)
-    if (problem) {
-      setError(t(`taskDetails.attachmentError.${problem}`, { path }))
-      return
-    }
+    if (problem) return t(`taskDetails.attachmentError.${problem}`, { path })
     const normal = normalizeAttachmentPath(path)
-    if (attachments.includes(normal)) {
-      setError(t('taskDetails.attachmentError.duplicate', { path: normal }))
+    if (list.includes(normal)) return t('taskDetails.attachmentError.duplicate', { path: normal })
+    list.push(normal)
+    return undefined
+  }
+  const add = (path: string) => {
+    const list = [...attachments]
+    const problem = take(path, list)
+    setError(problem)
+    if (problem) return
+    setTyped('')
+    onChange(list)
+  }
+  const takeDropped = async (files: readonly File[]) => {
+    if (isRemoteClient) {
+      setError(t('taskDetails.attachmentError.dropUnsupported'))
       return
     }
-    setError(undefined)
-    setTyped('')
-    onChange([...attachments, normal])
+    const list = [...attachments]
+    let problem: string | undefined
+    for (const file of files) {
+      const whole = await getDroppedFilePath(file)
+      const [path] = folders.flatMap((folder) => toProjectRelative(folder, whole ?? '') ?? [])
+      if (whole === undefined) problem = t('taskDetails.attachmentError.noPath', { name: file.name })
+      else if (path === undefined) problem = t('taskDetails.attachmentError.outside', { path: whole })
+      else problem = take(path, list)
+    }
+    setError(problem)
+    if (list.length > attachments.length) onChange(list)
   }
 
   return (
     <div
       onDragOver={(event) => event.preventDefault()}
       onDrop={(event) => {
-        // Where the file lies is not known here, and the message below this dialog must not take it.
+        // The message below this dialog must not take them.
         event.preventDefault()
-        setError(t('taskDetails.attachmentError.dropUnsupported'))
+        void takeDropped([...event.dataTransfer.files])
       }}
     >
       <Field label={t('taskDetails.attachments')} hint={t('taskDetails.attachmentsHint')} error={error}>
