@@ -1,12 +1,12 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
+import { type SessionConfig, type SessionExtension, TarvoCore } from '@loomdesk/engine-core'
 import { createTool, type HookRunSummary } from '@loomdesk/engine-shared'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { z } from 'zod'
 import { useFolder } from '../support/folder.ts'
-import { type ModelServer, startModelServer } from '../support/modelServer/index.ts'
+import { type ModelRequest, type ModelServer, startModelServer } from '../support/modelServer/index.ts'
 import { createRepository } from '../support/repository.ts'
 
 const sessionId = 'chat'
@@ -19,6 +19,7 @@ let config: SessionConfig
 let isConfirmed: boolean
 let runs: HookRunSummary[]
 let ended: string[]
+let logged: string[]
 
 beforeEach(async () => {
   root = useFolder()
@@ -26,11 +27,14 @@ beforeEach(async () => {
   server = await startModelServer()
   runs = []
   ended = []
+  logged = []
   isConfirmed = false
   core = await TarvoCore.create({
     dataDir: join(root, 'data'),
     homeDir: join(root, 'home', '.tarvo'),
     capabilities: { requestToolApproval: async () => ({ approved: true }) },
+    clientName: 'shop',
+    logger: { debug() {}, log: (message) => void logged.push(message) },
     isHookConfirmed: () => isConfirmed,
     onHookRun: (run) => void runs.push(run),
     prepare: async ({ config: { sessionId: id = '' } }) => ({ dispose: () => void ended.push(id) }),
@@ -138,7 +142,8 @@ test('agents work for another one at its session’s limit, and end with it', as
   let working = 0
   let most = 0
   const help = [
-    () => {
+    ({ body }: ModelRequest) => {
+      expect(JSON.stringify(body)).toContain('Another agent has handed you this task.')
       working += 1
       most = Math.max(most, working)
       return { call: 'run_commands', input: { commands: ['true'] } }
@@ -178,11 +183,16 @@ test('agents work for another one at its session’s limit, and end with it', as
 
 test('a program gives a running session tools of its own, and what it has prepared for it ends with it', async () => {
   server.play([{ call: 'greet' }, 'One.'])
-  await core.start({ config, interactive: true })
+  core.subscribe(async () => Promise.reject(new Error('disk full')))
+  const setup = vi.fn<NonNullable<SessionExtension['setup']>>()
+  await core.start({ config, localRuntime: { extensions: [{ name: 'shop', setup }] }, interactive: true })
   expect(await core.addSessionTools(sessionId, [greet('Hello.'), greet('Bye.')])).toEqual(['greet'])
   expect(await core.addSessionTools(sessionId, [greet('Bye.')])).toEqual([])
   const end = await core.send({ sessionId, prompt: 'Greet.' })
   expect(end?.toolCalls).toMatchObject([{ name: 'greet', output: 'Hello.' }])
+
+  expect(setup.mock.calls[0]?.[1]).toMatchObject({ session: { sessionId }, client: { name: 'shop' } })
+  expect(logged).toContain('A subscriber of the engine failed')
 
   await expect(core.start({ config })).rejects.toThrow('already active')
   expect(ended).toEqual([])

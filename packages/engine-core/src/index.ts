@@ -27,7 +27,7 @@ export {
   resolveRealPath,
 } from './access/index.ts'
 export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
-export { AgentPlaces, createSpawnAgentTool, delegationDeclaration, SpawnInput } from './agents/index.ts'
+export { AgentPlaces, createSpawnAgentTool, delegationDeclaration, SpawnInput, SUB_AGENT_RULE } from './agents/index.ts'
 export {
   CheckpointError,
   Checkpoints,
@@ -102,6 +102,7 @@ export {
   resolveHooksConfigSearchPaths,
   RuleCatalogue,
   toggleSkill,
+  UserInstructions,
   writeCommandText,
   writeRulesPrompt,
   writeSkillsPrompt,

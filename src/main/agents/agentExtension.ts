@@ -1,4 +1,4 @@
-import type { SessionExtension } from '@loomdesk/engine-core'
+import { type SessionExtension, SUB_AGENT_RULE } from '@loomdesk/engine-core'
 import { parseSubSessionId } from '@loomdesk/engine-shared'
 import { describeSpendLimit, hasReachedSpendLimit, type SessionRecord } from '../sessions/index.ts'
 
@@ -7,9 +7,6 @@ interface Needs {
   /** Whether the session's model may have other agents work for it. */
   mayDelegate(): boolean
 }
-
-const SUB_AGENT = `# Your part of the work
-Another agent has handed you this task. It reads your last message and nothing else, so put the whole result there.`
 
 const DELEGATION = `# Other agents
 - Launch as many subagents as the work needs: parts that do not depend on each other run side by side.
@@ -26,7 +23,7 @@ export function createAgentExtension({ getSession, mayDelegate }: Needs): Sessio
       const isSubAgent = parseSubSessionId(session?.sessionId ?? '') !== null
       api.registerRule({
         id: 'agents',
-        content: () => (isSubAgent ? SUB_AGENT : mayDelegate() ? DELEGATION : NO_DELEGATION),
+        content: () => (isSubAgent ? SUB_AGENT_RULE : mayDelegate() ? DELEGATION : NO_DELEGATION),
       })
     },
     hooks: {

@@ -20,6 +20,9 @@ export interface ExtensionSetupContext {
   session?: { sessionId?: string }
   logger?: EngineLogger
   telemetry?: TelemetryService
+  /** The program that runs the engine. */
+  client?: { name: string }
+  user?: { distinctId: string }
 }
 
 export interface ExtensionApi {

@@ -12,7 +12,7 @@ import type {
   ToolPolicies,
   UserFileContentLoader,
 } from '@loomdesk/engine-shared'
-import type { SessionExtension } from '../extensions/types.ts'
+import type { ExtensionSetupContext, SessionExtension } from '../extensions/types.ts'
 import type { AgentRuntimeHooks, CompletionPolicy, PrepareTurnContext } from '../runtime/types.ts'
 import type { LoopDetectionConfig } from './loopDetection.ts'
 import type { DecideOnMistakes } from './mistakeTracker.ts'
@@ -77,6 +77,8 @@ export interface AgentConfig extends ConnectionConfig {
   onMistakeLimit?: DecideOnMistakes
 
   extensions?: readonly SessionExtension[]
+  /** What they learn beside the session's id. */
+  extensionContext?: Omit<ExtensionSetupContext, 'session'>
   hooks?: AgentRuntimeHooks
   /** Whether a failing extension fails the run ("throw") or is reported while the session goes on without it. */
   hookErrorMode?: 'throw' | 'ignore'

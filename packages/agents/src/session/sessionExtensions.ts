@@ -44,11 +44,16 @@ export class SessionExtensions {
   #initialization: Promise<void> | undefined
 
   constructor({ getConfig, conversation, onError }: SessionExtensionsOptions) {
-    const { extensions = [], sessionId, logger, telemetry } = getConfig()
+    const { extensions = [], extensionContext, sessionId, logger, telemetry } = getConfig()
     this.#getConfig = getConfig
     this.#conversation = conversation
     this.#onError = onError
-    this.#contributionRegistry = new ContributionRegistry(extensions, { session: { sessionId }, logger, telemetry })
+    this.#contributionRegistry = new ContributionRegistry(extensions, {
+      session: { sessionId },
+      logger,
+      telemetry,
+      ...extensionContext,
+    })
   }
 
   /** Sets the extensions up, once. After a failure, the next call tries again. */

@@ -1,2 +1,2 @@
 export { AgentPlaces } from './agentPlaces.ts'
-export { createSpawnAgentTool, delegationDeclaration, SpawnInput } from './spawnAgentTool.ts'
+export { createSpawnAgentTool, delegationDeclaration, SpawnInput, SUB_AGENT_RULE } from './spawnAgentTool.ts'

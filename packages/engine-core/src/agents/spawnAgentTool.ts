@@ -39,6 +39,10 @@ export const delegationDeclaration: ToolDeclaration = {
   parallel: true,
 }
 
+/** For the agent that does the work. */
+export const SUB_AGENT_RULE = `# Your part of the work
+Another agent has handed you this task. It reads your last message and nothing else, so put the whole result there.`
+
 /** Lets an agent hand parts of its work to others. `run` answers how one has ended. */
 export function createSpawnAgentTool<Input extends z.ZodType>(
   inputSchema: Input,

@@ -8,6 +8,7 @@ import {
   type TelemetryService,
 } from '@loomdesk/engine-shared'
 import { type CoreSessionEventListener, RuntimeHostEventBus, type SubscribeOptions } from '../sessions/index.ts'
+import { notify } from './notify.ts'
 
 interface HostReportsOptions {
   logger?: EngineLogger
@@ -24,21 +25,20 @@ export class HostReports {
   }
 
   subscribe(listener: CoreSessionEventListener, options?: SubscribeOptions): () => void {
-    return this.#events.subscribe(listener, options)
+    const follow: CoreSessionEventListener = (event) =>
+      notify(listener, event, (error) => {
+        const { sessionId } = event.payload
+        this.warn('session.emit_event', 'A subscriber of the engine failed', error, { sessionId, type: event.type })
+      })
+    return this.#events.subscribe(follow, options)
   }
 
   wantsSnapshots(sessionId: string): boolean {
     return this.#events.wantsSnapshots(sessionId)
   }
 
-  /** A subscriber that fails does not harm the session. */
   emit(event: CoreSessionEvent): void {
-    try {
-      this.#events.emit(event)
-    } catch (error) {
-      const { sessionId } = event.payload
-      this.warn('session.emit_event', 'A subscriber of the engine failed', error, { sessionId, type: event.type })
-    }
+    this.#events.emit(event)
   }
 
   /** Tells telemetry what has happened to a session. */

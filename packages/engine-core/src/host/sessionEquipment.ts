@@ -5,12 +5,16 @@ import { createHookConfigFileHooks, DeferredHookMessages, HookLifecycle } from '
 import { UserInstructions } from '../instructions/index.ts'
 import { createMcpClientFactory, type McpSecretStore, resolveMcpSettingsPath, SessionServers } from '../mcp/index.ts'
 import type { LocalRuntimeHost } from './localRuntimeHost.ts'
+import { notify } from './notify.ts'
 import type { SessionVersioning } from './sessionVersioning.ts'
-import type { SubAgentRuns } from './subAgentRuns.ts'
+import { subAgentExtension, type SubAgentRuns } from './subAgentRuns.ts'
 import { resolveWorkspacePath } from './turnInput.ts'
 import type { LocalRuntimeOptions, SessionBootstrap, SessionConfig, StartInput, TarvoCoreOptions } from './types.ts'
 
-interface Needs extends Pick<TarvoCoreOptions, 'isHookConfirmed' | 'mcpOAuthSecretStore' | 'onHookRun' | 'prepare'> {
+interface Needs extends Pick<
+  TarvoCoreOptions,
+  'clientName' | 'distinctId' | 'isHookConfirmed' | 'mcpOAuthSecretStore' | 'onHookRun' | 'prepare'
+> {
   /** Absent where a program keeps its sessions in another way. */
   dataDir: string | undefined
   homeDir: string
@@ -33,7 +37,7 @@ export class SessionEquipment {
   readonly #keys = new Set<string>()
 
   constructor(needs: Needs) {
-    const { dataDir = '', homeDir, logger, isHookConfirmed = () => false, onHookRun: onRunSummary } = needs
+    const { dataDir = '', homeDir, logger, isHookConfirmed = () => false, onHookRun } = needs
     const now = Date.now
     this.#needs = needs
     this.instructions = new UserInstructions({ homeDir, logger })
@@ -44,7 +48,12 @@ export class SessionEquipment {
       now,
       isIsolated: () => false,
       isConfirmed: isHookConfirmed,
-      onRunSummary,
+      onRunSummary(run) {
+        if (!onHookRun) return
+        notify(onHookRun, run, (error) => {
+          leveledLog(logger, 'warn', 'The observer of hooks failed', { err: error, sessionId: run.sessionId })
+        })
+      },
     })
     const getSettingsPath = () => resolveMcpSettingsPath({ dataDir })
     const secretStore = needs.mcpOAuthSecretStore ?? new PassingSecrets()
@@ -74,22 +83,28 @@ export class SessionEquipment {
 
   #equip(sessionId: string, config: SessionConfig, localRuntime: LocalRuntimeOptions): SessionConfig {
     const { configExtensions = [], mcpServerPolicy = {} } = localRuntime
-    const { dataDir, versioning, subAgents } = this.#needs
+    const { dataDir, versioning, subAgents, clientName, distinctId } = this.#needs
+    const { userInstructionService: instructions = this.instructions } = localRuntime
     const isStoring = config.checkpoint?.enabled || configExtensions.some((kind) => kind === 'hooks' || kind === 'mcp')
     if (isStoring && dataDir === undefined) throw new Error('Checkpoints, hooks and MCP servers need a "dataDir".')
     const folder = resolveWorkspacePath(config)
     const extensions = [...(config.extensions ?? []), ...(localRuntime.extensions ?? [])]
     const toolFamilies = [...(config.toolFamilies ?? [])]
-    const equipped: SessionConfig = { ...config, extensions, toolFamilies }
+    const extensionContext = {
+      ...(clientName && { client: { name: clientName } }),
+      ...(distinctId && { user: { distinctId } }),
+      ...localRuntime.extensionContext,
+    }
+    const equipped: SessionConfig = { ...config, extensions, extensionContext, toolFamilies }
     if (config.apiKey) this.#keys.add(config.apiKey)
 
     if (config.checkpoint?.enabled) extensions.push(versioning.follow(sessionId, folder))
-    if (configExtensions.includes('rules')) extensions.push(this.instructions.createRules(folder))
+    if (configExtensions.includes('rules')) extensions.push(instructions.createRules(folder))
     if (configExtensions.includes('skills')) {
-      const { extension, executor: skills } = this.instructions.createSkills(folder)
+      const { extension, executor: skills } = instructions.createSkills(folder)
       extensions.push(extension)
       equipped.toolExecutors = { ...config.toolExecutors, skills }
-      equipped.expandPrompt = (text) => this.instructions.expand(folder, config.expandPrompt?.(text) ?? text)
+      equipped.expandPrompt = (text) => instructions.expand(folder, config.expandPrompt?.(text) ?? text)
     }
     if (configExtensions.includes('hooks')) extensions.push(this.#createHooks(sessionId, folder))
     if (configExtensions.includes('mcp')) {
@@ -97,6 +112,7 @@ export class SessionEquipment {
       equipped.listLateTools = () => [...(config.listLateTools?.() ?? []), ...this.#servers.listFamilies(sessionId)]
     }
     if (config.enableTools !== false && config.enableSpawnAgent !== false) {
+      extensions.push(subAgentExtension)
       toolFamilies.push(subAgents.createFamily(() => folder))
     }
     return equipped

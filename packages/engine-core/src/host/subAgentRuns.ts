@@ -1,3 +1,4 @@
+import type { SessionExtension } from '@loomdesk/engine-agents'
 import {
   type AgentToolContext,
   createSessionId,
@@ -7,7 +8,7 @@ import {
   TRUNCATE_MARKER_DEFAULT,
   truncateMiddleByChars,
 } from '@loomdesk/engine-shared'
-import { AgentPlaces, createSpawnAgentTool, SpawnInput } from '../agents/index.ts'
+import { AgentPlaces, createSpawnAgentTool, SpawnInput, SUB_AGENT_RULE } from '../agents/index.ts'
 import { COMMAND_OUTPUT_LIMIT } from '../shell/index.ts'
 import type { SessionToolFamily } from '../tool-index/index.ts'
 import { scopeAgentTools } from '../tools/index.ts'
@@ -18,6 +19,14 @@ const DEFAULT_LIMIT = 4
 
 /** The session's agent starts one, which starts one, which starts one. */
 const DEEPEST_DELEGATION = 3
+
+/** Tells agents that work for others so. */
+export const subAgentExtension: SessionExtension = {
+  name: 'agents',
+  setup(api, { session }) {
+    if (parseSubSessionId(session?.sessionId ?? '')) api.registerRule({ id: 'agents', content: SUB_AGENT_RULE })
+  },
+}
 
 /** Its program has no accounts to choose from, and no way to tell an agent later how another one has ended. */
 const OwnInput = SpawnInput.omit({ background: true, isolatedWorktree: true, provider: true })

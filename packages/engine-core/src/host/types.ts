@@ -15,6 +15,7 @@ import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import type { CompactionSettings } from '../extensions/context/index.ts'
 import type { FeatureFlagsService } from '../feature-flags/index.ts'
 import type { BroughtHook } from '../hooks/index.ts'
+import type { UserInstructions } from '../instructions/index.ts'
 import type { McpSecretStore, McpServerPolicy } from '../mcp/index.ts'
 import type { SessionArtifacts, SessionMetadata, SessionService } from '../sessions/index.ts'
 import type { LateToolFamily, SessionToolFamily, ToolSource } from '../tool-index/index.ts'
@@ -211,6 +212,10 @@ export interface LocalRuntimeOptions {
   /** What counts of the files that the person and their project have for agents. Nothing when absent. */
   configExtensions?: readonly ConfigExtension[]
   extensions?: readonly SessionExtension[]
+  /** What extensions learn of the program and its person, beside what the engine knows. */
+  extensionContext?: SessionConfig['extensionContext']
+  /** In place of the engine's own, for example for another home folder. */
+  userInstructionService?: UserInstructions
   /** Which of the person's MCP servers count. */
   mcpServerPolicy?: McpServerPolicy
 }
