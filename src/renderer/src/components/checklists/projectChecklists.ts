@@ -16,6 +16,7 @@ export const checklistsOf = storePerKey(
         onEvent((event) => {
           if (event.kind === 'checklists-updated' && event.payload.projectId === projectId) onChange()
         }),
+      place: 'listed',
     }),
 )
 

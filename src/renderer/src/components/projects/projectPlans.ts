@@ -35,6 +35,7 @@ class ProjectPlans extends ProjectReading<readonly ProjectPlan[]> {
         onEvent((event) => {
           if (event.kind === 'plans-updated' && event.payload.projectId === projectId) onChange()
         }),
+      place: 'listed',
     })
 
     const takeList = async (answer: Promise<ProjectResult<{ plans: ProjectPlan[] }>>) =>

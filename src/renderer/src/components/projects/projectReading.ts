@@ -13,19 +13,23 @@ interface Needs<Value> {
   read(): Promise<Value>
   /** Calls back when it has changed. Answers a function that ends it. */
   follow(onChange: () => void): () => void
+  place?: Place
 }
+
+/** Where it shows: in what the person has opened, or below each project that the sidebar lists. */
+type Place = 'opened' | 'listed'
 
 /** Nobody tells what other people change. As long as the person looks, they see it after this time. */
 const FRESH_MS = 10_000
 
-/** Between two of these readings. A window at rest with many open projects has little to do, and sees changes later. */
+/** Between two readings for one place. A window at rest that lists many projects has little to do, and sees changes later. */
 const PAUSE_MS = 1_500
 
 /** How many are followed. */
-let followed = 0
+const followed: Record<Place, number> = { opened: 0, listed: 0 }
 
 /** For what other people may change. Answers a function that ends it. */
-export function readRepeatedly(read: () => void): () => void {
+export function readRepeatedly(read: () => void, place: Place = 'opened'): () => void {
   let timer: ReturnType<typeof setTimeout>
   const readLater = () => {
     timer = setTimeout(
@@ -33,20 +37,20 @@ export function readRepeatedly(read: () => void): () => void {
         if (document.visibilityState === 'visible') read()
         readLater()
       },
-      Math.max(FRESH_MS, followed * PAUSE_MS),
+      Math.max(FRESH_MS, followed[place] * PAUSE_MS),
     )
   }
-  followed++
+  followed[place]++
   readLater()
   return () => {
-    followed--
+    followed[place]--
     clearTimeout(timer)
   }
 }
 
 /** What was read last stays while the account service cannot be reached. A refusal takes it away. */
 export class ProjectReading<Value> extends SharedReading<Latest<Value>> {
-  constructor({ read, follow }: Needs<Value>) {
+  constructor({ read, follow, place }: Needs<Value>) {
     super({
       read: async () => {
         const latest = await read().then(
@@ -61,7 +65,7 @@ export class ProjectReading<Value> extends SharedReading<Latest<Value>> {
       },
       follow(onChange) {
         window.addEventListener('online', onChange)
-        const stops = [readRepeatedly(onChange), follow(onChange)]
+        const stops = [readRepeatedly(onChange, place), follow(onChange)]
         return () => {
           window.removeEventListener('online', onChange)
           for (const stop of stops) stop()

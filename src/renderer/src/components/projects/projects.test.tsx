@@ -1,8 +1,9 @@
 import { act, renderHook, waitFor } from '@testing-library/react'
 import type { Project, ProjectFailure } from '@loomdesk/ipc/areas/project'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { readProjectAccessFailure, updateProject, useProject, useProjectPlans, useProjects } from './index.ts'
+import { readRepeatedly } from './projectReading.ts'
 import { planOf, projectOf } from './projects.fixture.ts'
 
 const updated = (payload: { projectId?: string; organizationId?: string }) =>
@@ -47,6 +48,17 @@ test('a new title shows in the list at once, and a late reading does not bring t
   expect(one.result.current.project?.title).toBe('New')
   await act(async () => readings[1]!.resolve(renamed))
   expect(one.result.current).toMatchObject({ project: { title: 'New' }, error: null })
+})
+
+test('what is open shows the changes of others after ten seconds, however many projects the sidebar lists', () => {
+  vi.useFakeTimers()
+  const read = vi.fn<() => void>()
+  const stops = Array.from({ length: 40 }, () => readRepeatedly(() => {}, 'listed'))
+  stops.push(readRepeatedly(read))
+  vi.advanceTimersByTime(10_000)
+  expect(read).toHaveBeenCalledOnce()
+  for (const stop of stops) stop()
+  vi.useRealTimers()
 })
 
 test('a refused change of a plan says why and leaves the list', async () => {
