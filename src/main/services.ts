@@ -11,6 +11,7 @@ import { openConfig } from './config/index.ts'
 import { Confirmations } from './confirmations/index.ts'
 import { openContinuations } from './continuations/index.ts'
 import { openDocuments } from './documents/index.ts'
+import { openExports } from './exports/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFolders } from './folders/index.ts'
 import { openGit } from './git/index.ts'
@@ -195,6 +196,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     checkpoints: openCheckpoints(world),
     worktrees,
     continuations,
+    exports: openExports(world),
     sideQuestions: openSideQuestions(world),
     ...openMore?.(world),
   }

@@ -32,3 +32,17 @@ test.each(['', '{"browser":{"app_win', '{}', 'null'])(
     expect(readPlacement(folder)).toEqual(placement)
   },
 )
+
+test.each(['', '"download_bubble":{},', '"download_bubble":{"partial_view_enabled":true,"shown":1},'])(
+  'a browser of an earlier version shows its downloads beside the window as well: %j',
+  async (earlier) => {
+    await prepareProfile(folder)
+    const [hidden = ''] = readFileSync(preferences(), 'utf8').match(/"download_bubble":\{.*?\},/) ?? []
+    writeFileSync(preferences(), readFileSync(preferences(), 'utf8').replace(hidden, earlier))
+    await prepareProfile(folder)
+    expect(readPlacement(folder)).toBeDefined()
+    expect(JSON.parse(readFileSync(preferences(), 'utf8'))).toMatchObject({
+      download_bubble: { partial_view_enabled: false },
+    })
+  },
+)

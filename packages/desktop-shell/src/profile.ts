@@ -16,6 +16,8 @@ const firstPreferences = {
   // What a browser offers on its own account has no place in the window of an application.
   autofill: { credit_card_enabled: false, profile_enabled: false },
   credentials_enable_service: false,
+  // It would cover the sidebar after each download.
+  download_bubble: { partial_view_enabled: false },
   search: { suggest_enabled: false },
   translate: { enabled: false },
 }
@@ -24,9 +26,26 @@ const firstPreferences = {
 export async function prepareProfile(folder: string): Promise<void> {
   await endLeftOver(folder)
   // The browser has lost or damaged the file, or has never started.
-  if (readPlacement(folder)) return
+  if (readPlacement(folder)) {
+    hideDownloadBubble(preferencesOf(folder))
+    return
+  }
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
   writeFileSync(preferencesOf(folder), JSON.stringify(firstPreferences))
+}
+
+/** For a profile of an earlier version. The rest of the text stays, as when the window's place is written. */
+function hideDownloadBubble(file: string): void {
+  const preferences = readFileSync(file, 'utf8')
+  const [bubble] = preferences.match(/"download_bubble":\{[^}]*\}/) ?? []
+  const facts = bubble
+    ? (JSON.parse(`{${bubble}}`) as { download_bubble: { partial_view_enabled?: boolean } }).download_bubble
+    : {}
+  if (facts.partial_view_enabled === false) return
+  const hidden = `"download_bubble":${JSON.stringify({ ...facts, partial_view_enabled: false })}`
+  const changed = bubble ? preferences.replace(bubble, hidden) : preferences.replace('{', `{${hidden},`)
+  writeFileSync(`${file}.new`, changed)
+  renameSync(`${file}.new`, file)
 }
 
 /** Where the browser shows the application's window when it starts. */

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+
+test('a conversation is taken along without keys, places and pictures, and says how many it lacks', async () => {
+  const { ask, create, invoke, project, server } = await openAgentWorld()
+  const stored = 'my-own-words-as-a-key'
+  await invoke('provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url, apiKey: stored })
+  const found = `sk-${'aB3d'.repeat(9)}`
+  const key = `-----BEGIN RSA PRIVATE KEY-----\nMIIE\nvQIB\n-----END RSA PRIVATE KEY-----`
+  const print = `printf '%s\\n' '${stored}' '${found}' '${key}' 'Password: letmein-now' && seq 1 30000 && echo '${found}'`
+  server.play({ Print: [{ call: 'run_commands', input: { commands: [print] } }, 'Printed.'], Look: ['Seen.'] })
+  const sessionId = await create()
+  await ask(sessionId, 'Print')
+  const picture =
+    'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+  await invoke('session:send', { sessionId, text: 'Look', images: [picture] })
+  await expect.poll(async () => (await invoke('session:readTurns', { sessionId })).length).toBe(2)
+
+  const { contentBase64, ...facts } = await invoke('session:export', { sessionId, format: 'json' })
+  expect(facts).toEqual({
+    filename: `loomdesk-${sessionId}.json`,
+    mimeType: 'application/json',
+    artifactCount: 1,
+    excludedArtifactCount: 0,
+    excludedPictureCount: 1,
+  })
+  const text = Buffer.from(contentBase64, 'base64').toString()
+  for (const secret of [stored, found, 'vQIB', 'letmein', project, 'iVBOR']) expect(text).not.toContain(secret)
+  const { kind, manifest, transcript, artifacts } = JSON.parse(text)
+  expect(kind).toBe('loomdesk-session-export')
+  expect(manifest).toMatchObject({ session_id: sessionId })
+  expect(transcript[1].metrics).toMatchObject({ inputTokens: expect.any(Number) })
+  expect(artifacts[0].content).toContain('29999')
+})

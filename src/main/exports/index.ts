@@ -1,0 +1,1 @@
+export { openExports } from './openExports.ts'

@@ -1,0 +1,66 @@
+import { redactBackgroundText } from '@loomdesk/engine-core'
+import { isRecord } from '@loomdesk/engine-shared'
+import { strikeOutSecrets } from '../secrets/index.ts'
+
+/** Nothing that an import could take for a place on its computer, or for a right. */
+const OMITTED_KEYS =
+  /^(?:cwd|path|workspace|workspace[_-]?root|(?:project[_-]?)?memory(?:[a-z_].*)?|permissions?|permission[_-]?grants?|grants?|authorization)$/i
+const REDACTED_KEYS = /password|passwd|token|api[_-]?key|secret|credential|bearer/i
+const COUNTED_KEYS = /tokens/i
+const MANIFEST_PATH_KEY = /(?:^|[_-])(?:path|file|dir|directory|root)(?:$|[_-])/i
+
+const MARKER = '[REDACTED]'
+
+/** Copies what may leave the machine. `secrets` are the keys that the application knows. */
+export class Sanitizer {
+  readonly #secrets: readonly string[]
+  readonly #seen = new Set<object>()
+  excludedPictureCount = 0
+
+  constructor(secrets: readonly string[]) {
+    this.#secrets = secrets
+  }
+
+  sanitizeText(text: string): string {
+    return strikeOutSecrets(redactBackgroundText(text, this.#secrets))
+  }
+
+  /** Nothing when the member has to go. */
+  sanitizeValue(value: unknown, key = ''): unknown {
+    if (OMITTED_KEYS.test(key)) return undefined
+    const isCount = typeof value === 'number' && COUNTED_KEYS.test(key)
+    if (REDACTED_KEYS.test(key) && !isCount) return MARKER
+    return this.#sanitize(value, (member, name) => this.sanitizeValue(member, name))
+  }
+
+  /** The same for what the engine notes of a session, which names more places. */
+  sanitizeManifest(manifest: unknown): unknown {
+    if (!isRecord(manifest)) return this.sanitizeValue(manifest)
+    const members = Object.entries(manifest).filter(([name]) => !MANIFEST_PATH_KEY.test(name))
+    return Object.fromEntries(
+      members.map(([name, member]) => [
+        name,
+        isRecord(member) ? this.sanitizeManifest(member) : this.sanitizeValue(member, name),
+      ]),
+    )
+  }
+
+  #sanitize(value: unknown, sanitizeMember: (member: unknown, name?: string) => unknown): unknown {
+    if (typeof value === 'string') return this.sanitizeText(value)
+    if (typeof value !== 'object' || value === null) return value
+    if (this.#seen.has(value)) return '[REDACTED CIRCULAR]'
+    this.#seen.add(value)
+    if (Array.isArray(value)) return value.map((member: unknown) => sanitizeMember(member))
+    if (isRecord(value) && isPicture(value)) {
+      this.excludedPictureCount += 1
+      const { data: _, ...rest } = value
+      return { ...rest, excludedReason: 'picture-not-exportable' }
+    }
+    return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, sanitizeMember(member, name)]))
+  }
+}
+
+/** Blocks of ours name a `mediaType`, those of MCP tools a `mimeType`. */
+function isPicture(value: Record<string, unknown>): boolean {
+  return typeof value.data === 'string' && typeof (value.mediaType ?? value.mimeType) === 'string'
+}

@@ -1,0 +1,14 @@
+import { FileDown } from 'lucide-react'
+import { contribute } from '../../contributions/index.ts'
+import { exportConversation } from './exportConversation.ts'
+
+contribute('exports', {
+  sessionCommands: {
+    exportConversation: {
+      label: 'conversationExport.command',
+      icon: FileDown,
+      order: 2,
+      run: (_, { id }) => exportConversation(id),
+    },
+  },
+})
