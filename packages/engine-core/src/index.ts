@@ -78,10 +78,16 @@ export {
   readFilters,
   runGit,
   snapshotSettings,
+  upsertWorkspaceInfo,
 } from './git/index.ts'
 export { createHookExtension, DeferredHookMessages, HookLifecycle } from './hooks/index.ts'
 export type { HookPlace, HookTarget, HookTargets } from './hooks/index.ts'
-export { listExecutionEnvironments, requireAvailableEnvironment, TarvoCore } from './host/index.ts'
+export {
+  isRuntimeLifecycleShutdownReason,
+  listExecutionEnvironments,
+  requireAvailableEnvironment,
+  TarvoCore,
+} from './host/index.ts'
 export type {
   ApplicationPrompt,
   LoadedTool,

@@ -23,8 +23,8 @@ export interface WorkspaceManagerEvent {
   workspace: WorkspaceInfo
 }
 
-/** Answers the manifest with the workspace in it, which is the current one when there is none. */
-function upsertWorkspaceInfo(manifest: WorkspaceManifest, info: WorkspaceInfo): WorkspaceManifest {
+/** For a workspace that is known. Answers the manifest with it, where it is the current one if there was none. */
+export function upsertWorkspaceInfo(manifest: WorkspaceManifest, info: WorkspaceInfo): WorkspaceManifest {
   return WorkspaceManifestSchema.parse({
     ...manifest,
     workspaces: { ...manifest.workspaces, [info.rootPath]: info },

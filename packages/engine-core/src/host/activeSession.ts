@@ -217,7 +217,7 @@ export class ActiveSession {
     return this.#agent.listTools()
   }
 
-  loadTool(name: string): Promise<void> {
+  loadTool(name: string): Promise<string[]> {
     return this.#tools.load(name)
   }
 

@@ -102,7 +102,7 @@ export class LocalRuntimeHost {
     emitSessionStartedTelemetry(telemetry, { sessionId, source, providerId, modelId, enableTools, clientName })
 
     const { prompt, userImages, userFiles, sessionMetadata } = input
-    if (!prompt) return { sessionId }
+    if (!prompt) return { sessionId, ...(await this.#service.findSessionArtifacts(sessionId)) }
     const clientMessageId = sessionMetadata?.clientMessageId
     const turn = { prompt, userImages, userFiles, ...(typeof clientMessageId === 'string' && { clientMessageId }) }
     const result = await session.executeTurn(turn)
@@ -228,8 +228,8 @@ export class LocalRuntimeHost {
     return this.#getSessionOrThrow(sessionId).listTools()
   }
 
-  async loadDeferredTool(sessionId: string, name: string): Promise<void> {
-    await this.#getSessionOrThrow(sessionId).loadTool(name)
+  async loadDeferredTool(sessionId: string, name: string): Promise<string[]> {
+    return this.#getSessionOrThrow(sessionId).loadTool(name)
   }
 
   async listDeferredTools(sessionId: string): Promise<DeferredTool[]> {

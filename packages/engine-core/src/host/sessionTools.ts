@@ -85,9 +85,11 @@ export class SessionTools {
     ]
   }
 
-  /** Loads what the agent would load by that name. */
-  async load(name: string): Promise<void> {
-    this.#load(await this.#index.find(name))
+  /** Loads what the agent would load by that name, and answers what its tools are called. */
+  async load(name: string): Promise<string[]> {
+    const entry = await this.#index.find(name)
+    this.#load(entry)
+    return entry.tools.map((tool) => tool.name)
   }
 
   /** Also finds what the agent has not loaded. */

@@ -283,14 +283,18 @@ test('an agent that nobody stops still ends with the one that has started it', a
 test('an agent has the tools that its host and its session give it, and those of its model', async () => {
   await core.dispose()
   const capabilities = { toolExecutors: { askQuestion: async () => 'yes' } }
-  core = await TarvoCore.create({ sessionService: service, capabilities })
+  const off = { enabled: false }
+  const toolPolicies = { glob: off, search_codebase: off }
+  core = await TarvoCore.create({ sessionService: service, capabilities, toolPolicies })
   const listNames = async (id: string) => (await core.listSessionTools(id)).map(({ name }) => name)
   const toolFamilies = [
     { ...makeFamily('deploy', async () => ''), isAlwaysLoaded: true },
     makeFamily('undo', async () => ''),
   ]
-  await core.start({ config: { ...config, modelId: 'gpt-6', toolFamilies }, interactive: true })
+  const ownPolicies = { toolPolicies: { search_codebase: {} } }
+  await core.start({ config: { ...config, ...ownPolicies, modelId: 'gpt-6', toolFamilies }, interactive: true })
   const names = await listNames(sessionId)
+  expect([names.includes('glob'), names.includes('search_codebase')]).toEqual([false, true])
   expect(names).toEqual(expect.arrayContaining(['read_files', 'apply_patch', 'ask_question']))
   expect(names).not.toContain('ask_questions')
   expect(names.slice(-3)).toStrictEqual(['tool_search', 'deploy', 'spawn_agent'])
@@ -300,7 +304,7 @@ test('an agent has the tools that its host and its session give it, and those of
   await core.send({ sessionId, prompt: 'Hello' })
   await expect(listNames(sessionId)).resolves.toContain('editor')
   await expect(listNames(sessionId)).resolves.not.toContain('apply_patch')
-  await core.loadDeferredTool(sessionId, 'undo')
+  await expect(core.loadDeferredTool(sessionId, 'undo_tools')).resolves.toEqual(['undo'])
   expect((await listNames(sessionId)).slice(-3)).toStrictEqual(['deploy', 'spawn_agent', 'undo'])
 
   const bare = { ...config, sessionId: 'bare', enableTools: false, toolFamilies }
@@ -430,7 +434,8 @@ test('a stored session goes on where another process left it', async () => {
   const before = await core.get(sessionId)
 
   core = await TarvoCore.create({ sessionService: service })
-  await core.start({ config, interactive: true, prompt: 'second' })
+  await expect(core.start({ config, interactive: true })).resolves.toMatchObject({ manifest: { prompt: 'first' } })
+  await core.send({ sessionId, prompt: 'second' })
   expect((await core.readMessages(sessionId)).map(toText)).toStrictEqual(['first', 'One.', 'second', 'Two.'])
   const { startedAt, prompt } = before ?? {}
   await expect(core.get(sessionId)).resolves.toMatchObject({ startedAt, prompt, metadata: sessionMetadata })

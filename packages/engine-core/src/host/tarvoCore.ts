@@ -141,10 +141,11 @@ export class TarvoCore {
   async start(input: StartInput): Promise<StartResult> {
     const { config, environmentId = 'local' } = input
     const { capabilities, logger, telemetry } = this.#options
+    const toolPolicies = { ...this.#options.toolPolicies, ...config.toolPolicies }
     requireAvailableEnvironment(environmentId)
     return this.#host.startSession({
       ...input,
-      config: { ...config, logger: config.logger ?? logger, telemetry: config.telemetry ?? telemetry },
+      config: { ...config, toolPolicies, logger: config.logger ?? logger, telemetry: config.telemetry ?? telemetry },
       capabilities: normalizeRuntimeCapabilities(capabilities, input.capabilities),
     })
   }
@@ -291,7 +292,7 @@ export class TarvoCore {
   }
 
   /** Gives the agent a tool that it could load by itself, at once and also in the middle of a turn. */
-  loadDeferredTool(sessionId: string, name: string): Promise<void> {
+  loadDeferredTool(sessionId: string, name: string): Promise<string[]> {
     return this.#host.loadDeferredTool(sessionId, name)
   }
 

@@ -10,6 +10,7 @@ import type {
   RequestToolApproval,
   TelemetryService,
   ToolApprovalRequest,
+  ToolPolicies,
 } from '@loomdesk/engine-shared'
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import type { CompactionSettings } from '../extensions/context/index.ts'
@@ -38,6 +39,8 @@ export type TarvoCoreOptions = SharedOptions &
 interface SharedOptions {
   /** For every session, unless it brings its own. */
   capabilities?: RuntimeCapabilities
+  /** The same for single tools. */
+  toolPolicies?: ToolPolicies
   logger?: EngineLogger
   telemetry?: TelemetryService
   /** Names the program in telemetry, and to those who serve feature flags. */

@@ -241,6 +241,12 @@ export class CoreSessionService implements SessionService {
     return readManifest(this.#locateManifest(sessionId))
   }
 
+  async findSessionArtifacts(sessionId: string): Promise<SessionArtifacts | undefined> {
+    const manifest = await this.readSessionManifest(sessionId)
+    const messagesPath = this.#locateMessages(sessionId)
+    return manifest && { manifest, manifestPath: this.#locateManifest(sessionId), messagesPath }
+  }
+
   async writeSessionManifest(manifestPath: string, manifest: SessionManifest): Promise<void> {
     writeManifest(manifestPath, manifest)
   }

@@ -58,6 +58,12 @@ export class MemorySessionService implements SessionService {
     return { manifest: stored.manifest, manifestPath: `/sessions/${sessionId}/${sessionId}.json`, messagesPath }
   }
 
+  async findSessionArtifacts(sessionId: string) {
+    const { manifest } = this.#sessions.get(sessionId) ?? {}
+    const path = `/sessions/${sessionId}/${sessionId}`
+    return manifest && { manifest, manifestPath: `${path}.json`, messagesPath: `${path}.messages.json` }
+  }
+
   async getSession(sessionId: string) {
     return this.#sessions.get(sessionId)?.record
   }

@@ -139,6 +139,8 @@ export interface SessionService {
   ): Promise<{ updated: boolean; endedAt?: string }>
   updateSession(input: SessionDetails): Promise<{ updated: boolean }>
   readSessionManifest(sessionId: string): Promise<SessionManifest | undefined>
+  /** Nothing for a session that has no manifest. */
+  findSessionArtifacts(sessionId: string): Promise<SessionArtifacts | undefined>
   writeSessionManifest(manifestPath: string, manifest: SessionManifest): Promise<void>
   /** An empty list for a session without a transcript. A damaged file is moved aside and fails the call. */
   readSessionMessages(sessionId: string): Promise<ProviderMessage[]>
