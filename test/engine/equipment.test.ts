@@ -1,9 +1,11 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { type SessionConfig, type SessionExtension, TarvoCore } from '@loomdesk/engine-core'
 import { createTool, type HookRunSummary } from '@loomdesk/engine-shared'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
 import { useFolder } from '../support/folder.ts'
 import { type ModelRequest, type ModelServer, startModelServer } from '../support/modelServer/index.ts'
@@ -136,6 +138,24 @@ test('rules, skills, hooks and MCP servers reach the model, and a hook of the pr
   ])
   await core.settings.toggle({ id: 'greet', enabled: false, workspaceRoot: folder })
   expect(read('.tarvo/skills/greet/SKILL.md')).toContain('disabled: true')
+})
+
+test('a hook of the program refuses calls from behind its address', async () => {
+  const hook = createServer((_, response) => void response.end('{"cancel":true,"context":"Closed today."}'))
+  await new Promise<void>((resolve) => void hook.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void hook.close())
+  await core.dispose()
+  const url = `http://127.0.0.1:${(hook.address() as AddressInfo).port}`
+  core = await TarvoCore.create({
+    dataDir: join(root, 'data'),
+    homeDir: join(root, 'home', '.tarvo'),
+    capabilities: { requestToolApproval: async () => ({ approved: true }) },
+    hookTargets: { tool_call: [{ kind: 'http', url }] },
+  })
+  server.play([{ call: 'run_commands', input: { commands: ['touch ran'] } }, 'One.'])
+  await core.start({ config, localRuntime: { configExtensions: ['hooks'] }, interactive: true, prompt: 'Go.' })
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Closed today.')
+  expect(existsSync(join(folder, 'ran'))).toBe(false)
 })
 
 test('agents work for another one at its session’s limit, and end with it', async () => {

@@ -19,8 +19,8 @@ export {
   findFileTargets,
   findFolderTarget,
   mergeRuleLayers,
-  openPaths,
   narrowScopeForProfile,
+  openPaths,
   parsePathPattern,
   parsePathRules,
   quickScope,
@@ -38,6 +38,7 @@ export {
   readCheckpointSnapshot,
   readSessionCheckpointHistory,
 } from './checkpoints/index.ts'
+export type { KeptState } from './checkpoints/index.ts'
 export { CompactionStore } from './extensions/context/index.ts'
 export {
   createProviderContinuityModel,
@@ -80,7 +81,7 @@ export {
   snapshotSettings,
   upsertWorkspaceInfo,
 } from './git/index.ts'
-export { createHookExtension, DeferredHookMessages, HookLifecycle } from './hooks/index.ts'
+export { createHookExtension, DeferredHookMessages, HookLifecycle, HookRecursionError } from './hooks/index.ts'
 export type { HookPlace, HookTarget, HookTargets } from './hooks/index.ts'
 export {
   isRuntimeLifecycleShutdownReason,

@@ -42,7 +42,7 @@ export interface HooksNeeds extends InstructionHome, HookLimits {
   /** Where all hooks work. The session's folder when absent. */
   cwd?: string
   /** Hooks that the program itself brings. They run after those in files. */
-  initialTargets?: HookTargets
+  initialTargets?: HookTargets | undefined
   /** Asked before a hook behind an address gets anything. Throws for one that may not. */
   urlGuard?: (url: URL) => void | Promise<void>
   /** How often hooks may start themselves again. 3 when absent. */

@@ -15,7 +15,7 @@ function openLifecycle(needs: Partial<HooksNeeds>) {
     homeDir: join(dataDir, 'home'),
     now: Date.now,
     isIsolated: () => false,
-    confirmations: { has: () => false, set: async () => {} },
+    isConfirmed: () => false,
     ...needs,
   })
   const run = () => lifecycle.run({ ...request, describe: () => ({ tool: 'rm' }) })

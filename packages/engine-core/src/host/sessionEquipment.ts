@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { type EngineLogger, type HookRunSummary, leveledLog } from '@loomdesk/engine-shared'
 import { SessionFiles, ToolArtifactStore } from '../artifacts/index.ts'
-import { createHookConfigFileHooks, DeferredHookMessages, HookLifecycle } from '../hooks/index.ts'
+import { createHookExtension, DeferredHookMessages, HookLifecycle } from '../hooks/index.ts'
 import { UserInstructions } from '../instructions/index.ts'
 import { createMcpClientFactory, type McpSecretStore, resolveMcpSettingsPath, SessionServers } from '../mcp/index.ts'
 import type { LocalRuntimeHost } from './localRuntimeHost.ts'
@@ -13,7 +13,7 @@ import type { LocalRuntimeOptions, SessionBootstrap, SessionConfig, StartInput, 
 
 interface Needs extends Pick<
   TarvoCoreOptions,
-  'clientName' | 'distinctId' | 'isHookConfirmed' | 'mcpOAuthSecretStore' | 'onHookRun' | 'prepare'
+  'clientName' | 'distinctId' | 'hookTargets' | 'isHookConfirmed' | 'mcpOAuthSecretStore' | 'onHookRun' | 'prepare'
 > {
   /** Absent where a program keeps its sessions in another way. */
   dataDir: string | undefined
@@ -48,6 +48,7 @@ export class SessionEquipment {
       now,
       isIsolated: () => false,
       isConfirmed: isHookConfirmed,
+      initialTargets: needs.hookTargets,
       onRunSummary(run) {
         if (!onHookRun) return
         notify(onHookRun, run, (error) => {
@@ -146,7 +147,7 @@ export class SessionEquipment {
   }
 
   #createHooks(sessionId: string, folder: string) {
-    const hooks = createHookConfigFileHooks({
+    return createHookExtension({
       lifecycle: this.#hooks,
       messages: this.#hookMessages,
       sessionId,
@@ -155,7 +156,6 @@ export class SessionEquipment {
       logger: this.#needs.logger,
       now: Date.now,
     })
-    return { name: 'tarvo-hooks', hooks }
   }
 }
 
