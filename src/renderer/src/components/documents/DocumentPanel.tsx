@@ -1,6 +1,6 @@
 import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
 import { ArrowLeft, Download, Ellipsis, FolderOpen, ImageUpscale, Pencil, Undo2, WandSparkles } from 'lucide-react'
-import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { formatLoomDoc } from '../../../../shared/loomDoc.ts'
 import { CommandIconButton } from '../../contributions/CommandControls.tsx'
 import { lazyPiece, useWorkbench } from '../../contributions/index.ts'
@@ -161,6 +161,7 @@ function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | und
   }, [library, document])
   useSaving(kind === 'text' ? document : undefined)
 
+  const readPicture = useCallback((picture: string) => documentLibrarySource(library, picture).readPicture(), [library])
   const edit = (findLine: (lines: number) => number) => {
     setEditing(true)
     void document.withEditor((editor) => editor.reveal(findLine(editor.text.lines)))
@@ -225,7 +226,7 @@ function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | und
   return (
     <Framed {...props} tools={tools} menu={menu}>
       <TextDocument
-        {...{ document, path, reading, onOpen }}
+        {...{ document, path, reading, onOpen, readPicture }}
         readAs={isEditing ? undefined : readAs}
         onShowLine={(line) => edit(() => line)}
         onClose={close}

@@ -1,10 +1,11 @@
 import type { DocumentLibrary, LinkedFolder } from '@loomdesk/ipc/areas/documents'
-import { FilePlus, FolderPlus, FolderSymlink, ScanText, Unlink } from 'lucide-react'
+import { FilePlus, FolderPlus, FolderSymlink, Unlink } from 'lucide-react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
 import { tellFailure } from '../../store/index.ts'
 import { DropdownMenuItem } from '../ui/index.ts'
+import { DescribeMenuItem } from './DescribeMenuItem.tsx'
 import type { DocumentActions } from './documentActions.ts'
 import { LinkFolderDialog } from './LinkFolderDialog.tsx'
 
@@ -29,9 +30,7 @@ export function LibraryMenuItems({ library, linked, actions }: LibraryMenuItemsP
           <DropdownMenuItem asks icon={FolderPlus} onSelect={() => void actions.createFolder()}>
             {t('documents.newFolder')}
           </DropdownMenuItem>
-          <DropdownMenuItem icon={ScanText} onSelect={() => void actions.describe()}>
-            {t('documents.index')}
-          </DropdownMenuItem>
+          <DescribeMenuItem actions={actions} />
         </>
       )}
       {projectId !== undefined && !linked && !isRemoteClient && (

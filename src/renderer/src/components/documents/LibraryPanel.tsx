@@ -1,5 +1,5 @@
 import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
-import { Ellipsis, FilePlus, FolderPlus, ScanText } from 'lucide-react'
+import { Ellipsis, FilePlus, FolderPlus } from 'lucide-react'
 import { type ReactNode, useMemo, useRef } from 'react'
 import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
 import { useWorkbench } from '../../contributions/index.ts'
@@ -10,13 +10,13 @@ import {
   cn,
   DropdownMenu,
   DropdownMenuContent,
-  DropdownMenuItem,
   DropdownMenuTrigger,
   EmptyState,
   IconButton,
   InlineError,
   useRovingRows,
 } from '../ui/index.ts'
+import { DescribeMenuItem } from './DescribeMenuItem.tsx'
 import { documentActions } from './documentActions.ts'
 import { useDocumentDrop } from './documentDrag.ts'
 import { DocumentLine } from './DocumentLine.tsx'
@@ -70,9 +70,7 @@ export function LibraryPanel({ library, children }: LibraryPanelProps) {
               <IconButton icon={Ellipsis} label={t('documents.more')} />
             </DropdownMenuTrigger>
             <DropdownMenuContent align="end">
-              <DropdownMenuItem icon={ScanText} onSelect={() => void actions.describe()}>
-                {t('documents.index')}
-              </DropdownMenuItem>
+              <DescribeMenuItem actions={actions} />
             </DropdownMenuContent>
           </DropdownMenu>
         </div>

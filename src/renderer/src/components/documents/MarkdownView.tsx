@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useCallback, useMemo } from 'react'
 import { renderLoomDoc } from '../../../../shared/loomDoc.ts'
 import { Markdown } from '../ui/Markdown.tsx'
 
@@ -8,18 +8,30 @@ interface MarkdownViewProps {
   onOpen(path: string): void
   /** Of the document itself. */
   path: string
+  /** Answers a picture of the library as a data address. */
+  readPicture(path: string): Promise<string>
 }
 
 /** A document as it is to be read, like a conversation. */
-export function MarkdownView({ text, path, onOpen }: MarkdownViewProps) {
+export function MarkdownView({ text, path, onOpen, readPicture }: MarkdownViewProps) {
   const rendered = useMemo(() => renderLoomDoc(text.replace(frontmatter, '')), [text])
   const open = (link: string) => {
     const target = resolveLink(path, link)
     if (target !== undefined) onOpen(target)
   }
+  const readLinked = useCallback(
+    async (address: string) => {
+      const target = resolveLink(path, address)
+      if (target === undefined || /^[a-z]+:/i.test(address)) throw new Error('It is no picture of the library.')
+      return readPicture(target)
+    },
+    [path, readPicture],
+  )
   return (
     <article className="mx-auto max-w-180 px-4 py-4 text-conversation">
-      <Markdown onOpenDocumentLink={open}>{rendered}</Markdown>
+      <Markdown onOpenDocumentLink={open} readPicture={readLinked}>
+        {rendered}
+      </Markdown>
     </article>
   )
 }

@@ -30,7 +30,12 @@ export function SpreadsheetEditor({ source, isReadOnly = false }: { source: Work
   const sheet = sheets[chosen] ?? sheets[0]!
   const isCut = sheet.rows.length < sheet.rowCount
   return (
-    <div className="flex h-full flex-col">
+    <div className="relative flex h-full flex-col">
+      {state.isSaved && (
+        <output className="pointer-events-none absolute right-4 bottom-12 z-40 animate-fade rounded-control border border-border bg-raised px-2 py-1 shadow-float">
+          {t('documents.saved')}
+        </output>
+      )}
       <SheetGrid key={sheet.name} {...{ workbook, sheet, edits }} isReadOnly={isReadOnly || state.isReadOnly} />
       <div className="flex shrink-0 items-center gap-1 border-t border-border px-2 py-1 empty:hidden">
         {sheets.length > 1 && (

@@ -16,13 +16,14 @@ interface TextDocumentProps {
   reading: RefObject<HTMLDivElement | null>
   onShowLine(line: number): void
   onOpen(path: string): void
+  readPicture(path: string): Promise<string>
   onClose(): void
   onSaveAs(): void
 }
 
 /** A text as it is meant to be read, or in its editor. */
 export function TextDocument(props: TextDocumentProps) {
-  const { document, path, readAs, reading, onShowLine, onOpen, onClose, onSaveAs } = props
+  const { document, path, readAs, reading, onShowLine, onOpen, readPicture, onClose, onSaveAs } = props
   const state = useStore(document)
   const written = state.kind === 'text' ? state.editor.text : undefined
   const saved = state.kind === 'text' ? state.saved : undefined
@@ -37,7 +38,7 @@ export function TextDocument(props: TextDocumentProps) {
         <FilePane {...{ document, path, onClose, onSaveAs }}>
           {text !== undefined && (
             <div ref={reading} className="min-h-0 flex-1 overflow-y-auto">
-              {readAs === 'markdown' && <MarkdownView {...{ text, path, onOpen }} />}
+              {readAs === 'markdown' && <MarkdownView {...{ text, path, onOpen, readPicture }} />}
               {readAs === 'html' && <HtmlArtifactFrame html={text} title={path} />}
             </div>
           )}

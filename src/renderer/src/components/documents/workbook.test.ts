@@ -24,6 +24,10 @@ class PretendFile implements WorkbookSource {
     this.path = path
   }
 
+  async read() {
+    return { digest: this.digest }
+  }
+
   async readSpreadsheet() {
     const rows = structuredClone(this.rows)
     const sheet = { name: 'Sales', rows, rowCount: rows.length, columnCount: 2, formulas: { B4: 'SUM(B2:B3)' } }

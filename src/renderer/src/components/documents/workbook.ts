@@ -9,6 +9,7 @@ export interface WorkbookSource {
   /** With the path, it tells the file from all others, also after a restart. */
   readonly owner: string
   readonly path: string
+  read(how: { known?: string }): Promise<{ digest: string }>
   readSpreadsheet(): Promise<{ sheets: Sheet[]; digest: string; isReadOnly?: true }>
   writeSpreadsheet(sheets: SheetChanges[], expectedDigest: string | null): Promise<{ digest: string }>
 }
@@ -23,6 +24,8 @@ export interface SheetsState {
   /** The file would lose what it holds besides values. */
   isReadOnly: boolean
   isSaving: boolean
+  /** For a moment afterwards. */
+  isSaved: boolean
   problem?: SaveProblem | undefined
 }
 
@@ -102,7 +105,7 @@ export class Workbook {
       try {
         const state = this.getState()
         if (state.kind !== 'sheets') await this.#open()
-        else if (state.edits.size === 0) await this.#follow()
+        else if (state.edits.size === 0 && (await this.#hasChanged())) await this.#follow()
       } catch (error) {
         this.#store.set({ kind: 'failed', message: formatError(error) })
       }
@@ -142,8 +145,15 @@ export class Workbook {
       edits: draft ? toEdits(JSON.parse(draft.content) as SheetChanges[]) : noEdits,
       isReadOnly,
       isSaving: false,
+      isSaved: false,
       problem: this.#digest === digest ? undefined : { kind: 'changed' },
     })
+  }
+
+  /** Most changes of a library are those of other files. */
+  async #hasChanged(): Promise<boolean> {
+    const known = this.#digest ?? undefined
+    return (await this.#source.read({ known })).digest !== known
   }
 
   async #follow({ givesUpEdits = false } = {}): Promise<void> {
@@ -168,7 +178,9 @@ export class Workbook {
       this.#digest = (await this.#source.writeSpreadsheet(changes, this.#digest)).digest
       const sheets = applyChanges(state.sheets, changes)
       // What was typed meanwhile is still to be saved.
-      this.#change({ sheets, edits: findUnsaved(sheets, this.#edits()), isSaving: false, problem: undefined })
+      const edits = findUnsaved(sheets, this.#edits())
+      this.#change({ sheets, edits, isSaving: false, isSaved: true, problem: undefined })
+      setTimeout(() => this.#change({ isSaved: false }), SAVED_MS)
     } catch (error) {
       const problem = describeProblem(error)
       // Cells alone make no file.
@@ -225,6 +237,9 @@ export function workbookOf(source: WorkbookSource): Workbook {
   workbooks.set(key, workbook)
   return workbook
 }
+
+/** So long the person is told that the cells are saved. */
+const SAVED_MS = 2500
 
 const noEdits: Edits = new Map()
 

@@ -1,5 +1,14 @@
 import { Check, Copy, Square, SquareCheck } from 'lucide-react'
-import { createContext, memo, useContext, useId, type ComponentProps, type MouseEvent } from 'react'
+import {
+  createContext,
+  memo,
+  useContext,
+  useEffect,
+  useId,
+  useState,
+  type ComponentProps,
+  type MouseEvent,
+} from 'react'
 import ReactMarkdown, { type Components, type ExtraProps } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { i18n, useTranslation } from '../../i18n/index.ts'
@@ -24,6 +33,8 @@ export interface MarkdownProps {
   onOpenFile?: (path: string) => void
   /** Gets links that do not lead into the web. */
   onOpenDocumentLink?: (link: string) => void
+  /** Answers a picture that the text names as a data address. Without it, pictures are links. */
+  readPicture?: (address: string) => Promise<string>
   /** Shows what stands between `detalle` tags without the tags. */
   stripDetailTags?: boolean
   /** The text still grows: its end is not worth colouring yet. */
@@ -39,6 +50,7 @@ export function Markdown({
   className,
   onOpenFile,
   onOpenDocumentLink,
+  readPicture,
   stripDetailTags = false,
   streaming = false,
 }: MarkdownProps) {
@@ -47,18 +59,20 @@ export function Markdown({
   return (
     <OpenFileContext value={onOpenFile}>
       <OpenLinkContext value={onOpenDocumentLink}>
-        <div className={cn('markdown', className)}>
-          {pieces.map((piece, index) => (
-            <Piece
-              // oxlint-disable-next-line react/no-array-index-key -- pieces only ever follow one another
-              key={index}
-              text={piece}
-              stripDetailTags={stripDetailTags}
-              isGrowing={streaming && !growing && index === pieces.length - 1}
-            />
-          ))}
-          {growing && <CodeView code={growing.code} language={growing.language} isGrowing />}
-        </div>
+        <ReadPictureContext value={readPicture}>
+          <div className={cn('markdown', className)}>
+            {pieces.map((piece, index) => (
+              <Piece
+                // oxlint-disable-next-line react/no-array-index-key -- pieces only ever follow one another
+                key={index}
+                text={piece}
+                stripDetailTags={stripDetailTags}
+                isGrowing={streaming && !growing && index === pieces.length - 1}
+              />
+            ))}
+            {growing && <CodeView code={growing.code} language={growing.language} isGrowing />}
+          </div>
+        </ReadPictureContext>
       </OpenLinkContext>
     </OpenFileContext>
   )
@@ -69,6 +83,7 @@ const LONG_TEXT = 20_000
 
 const OpenFileContext = createContext<MarkdownProps['onOpenFile']>(undefined)
 const OpenLinkContext = createContext<MarkdownProps['onOpenDocumentLink']>(undefined)
+const ReadPictureContext = createContext<MarkdownProps['readPicture']>(undefined)
 
 interface PieceProps {
   text: string
@@ -112,8 +127,7 @@ const withoutDetailTags = [remarkGfm, omitDetailTags]
 const components: Components = {
   a: Link,
   code: Code,
-  // An image would be loaded from wherever the text says.
-  img: ({ src, alt }) => <Link href={typeof src === 'string' ? src : undefined}>{alt || src}</Link>,
+  img: Picture,
   input: TaskMark,
   pre: CodeBlock,
   table: Table,
@@ -163,6 +177,27 @@ function Link({ id, href, 'aria-label': label, children }: ComponentProps<'a'>) 
       {children}
     </a>
   )
+}
+
+/** An image itself would be loaded from wherever the text says. */
+function Picture({ src, alt }: ComponentProps<'img'>) {
+  const readPicture = useContext(ReadPictureContext)
+  const address = typeof src === 'string' ? src : undefined
+  const [dataUrl, setDataUrl] = useState<string>()
+  useEffect(() => {
+    let isCurrent = true
+    if (address && readPicture) {
+      readPicture(address).then(
+        (url) => isCurrent && setDataUrl(url),
+        // Its link says what it is.
+        () => isCurrent && setDataUrl(undefined),
+      )
+    }
+    return () => {
+      isCurrent = false
+    }
+  }, [address, readPicture])
+  return dataUrl ? <img src={dataUrl} alt={alt} className="max-w-full" /> : <Link href={address}>{alt || address}</Link>
 }
 
 const webLink = /^https?:\/\//i
