@@ -19,6 +19,7 @@ import { openHooks } from './hooks/index.ts'
 import { openInstructions } from './instructions/index.ts'
 import { createDispatch, type Dispatch, type ServedChannel } from './ipc/index.ts'
 import { openJobs } from './jobs/index.ts'
+import { openMailbox } from './mailbox/index.ts'
 import { openMcp } from './mcp/index.ts'
 import { openMemory } from './memory/index.ts'
 import { openMonitors } from './monitors/index.ts'
@@ -143,6 +144,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const git = openGit(world)
   const worktrees = openWorktrees({ ...world, getJobs: () => jobs.service, getLaunches: () => planLaunches.launches })
   const continuations = openContinuations(world)
+  const mailbox = openMailbox(world)
   const remoteHosts = openRemoteHosts(world)
   const jobs = openJobs({ ...world, resolveRemoteHost: remoteHosts.resolveRemoteHost })
   const plans = openPlans({
@@ -197,7 +199,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     worktrees,
     continuations,
     exports: openExports(world),
-    sideQuestions: openSideQuestions(world),
+    mailbox,
+    sideQuestions: openSideQuestions({ ...world, mailbox: mailbox.mailbox }),
     ...openMore?.(world),
   }
 

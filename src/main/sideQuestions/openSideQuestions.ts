@@ -1,21 +1,21 @@
 import { describeSideQuestion, readSideQuestion } from '@loomdesk/engine-core'
 import { sideQuestionChannels } from '@loomdesk/ipc/areas/sideQuestion'
 import { serve } from '../ipc/index.ts'
+import { isSideAnswer, type SessionMailbox } from '../mailbox/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { refuseBeyondSpendLimit, type SessionManager, type SessionModule } from '../sessions/index.ts'
-import { SessionMailbox } from './sessionMailbox.ts'
 import { findConversation } from './sideQuestionFork.ts'
 import { SideQuestions } from './sideQuestions.ts'
 
 interface Needs extends ServiceBase {
   sessions: SessionManager
+  mailbox: SessionMailbox
 }
 
 /** Opens what lets people ask something beside a conversation. */
 export function openSideQuestions(needs: Needs) {
-  const { sessions } = needs
-  const mailbox = new SessionMailbox(needs)
-  const sideQuestions = new SideQuestions({ ...needs, mailbox })
+  const { mailbox, sessions } = needs
+  const sideQuestions = new SideQuestions(needs)
   const sessionModule: SessionModule = {
     preflight({ sessionId }) {
       const conversation = findConversation(sessions.store, sessionId)
@@ -34,13 +34,10 @@ export function openSideQuestions(needs: Needs) {
       return fork ? { ...config, systemPrompt: `${config.systemPrompt}\n\n${describeSideQuestion(fork)}` } : config
     },
     listNotices: (sessionId) =>
-      mailbox.list(sessionId).map(({ id, createdAt, text }) => ({ eventId: id, at: createdAt, message: text })),
-    removal: {
-      name: 'mailbox',
-      remove: async (ids) => {
-        for (const id of ids) await mailbox.removeSession(id)
-      },
-    },
+      mailbox
+        .list(sessionId, true)
+        .filter(isSideAnswer)
+        .map(({ id, createdAt, text }) => ({ eventId: id, at: createdAt, message: text })),
   }
   return {
     sessionModule,

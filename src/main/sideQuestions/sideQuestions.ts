@@ -6,9 +6,9 @@ import {
 } from '@loomdesk/engine-core'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { SideQuestion, SideQuestionResult } from '@loomdesk/ipc/areas/sideQuestion'
+import type { SessionMailbox } from '../mailbox/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { refuseBeyondSpendLimit, type SessionManager } from '../sessions/index.ts'
-import type { SessionMailbox } from './sessionMailbox.ts'
 import { copyContext, findConversation, textOf } from './sideQuestionFork.ts'
 import { createSideQuestionStore } from './sideQuestionStore.ts'
 

@@ -1,0 +1,2 @@
+export { isSideAnswer, openMailbox } from './openMailbox.ts'
+export type { SessionMailbox } from './sessionMailbox.ts'
