@@ -19,6 +19,7 @@ import {
   IconButton,
   saveFile,
 } from '../ui/index.ts'
+import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import { ChangePictureDialog } from './ChangePictureDialog.tsx'
 import { findKind } from './documentKind.ts'
 import { documentLibrarySource, type DocumentSource } from './documentSource.ts'
@@ -72,6 +73,7 @@ interface FramedProps extends KindOfPanelProps {
 function Framed({ path, source, onBack, tools, menu, children }: FramedProps) {
   const { t } = useTranslation()
   const { name } = splitPath(path)
+  const view = useFocusOnShow()
   const download = async () => {
     const { contentBase64, mime } = await source.readBinary()
     saveFile(
@@ -81,10 +83,10 @@ function Framed({ path, source, onBack, tools, menu, children }: FramedProps) {
     )
   }
   return (
-    <section aria-label={name} className="flex h-full flex-col">
+    <div ref={view} className="flex h-full flex-col">
       <header className="flex h-9 shrink-0 items-center gap-1 pr-2 pl-1.5 pointer-coarse:h-12">
         <IconButton icon={ArrowLeft} label={t('documents.all')} onClick={onBack} />
-        <h2 title={path} className="min-w-0 flex-1 truncate font-medium">
+        <h2 tabIndex={-1} title={path} className="min-w-0 flex-1 truncate font-medium outline-none">
           {name}
         </h2>
         {tools}
@@ -112,7 +114,7 @@ function Framed({ path, source, onBack, tools, menu, children }: FramedProps) {
         </DropdownMenu>
       </header>
       <div className="min-h-0 flex-1">{children}</div>
-    </section>
+    </div>
   )
 }
 

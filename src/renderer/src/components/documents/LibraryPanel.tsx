@@ -16,6 +16,7 @@ import {
   InlineError,
   useRovingRows,
 } from '../ui/index.ts'
+import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import { DescribeMenuItem } from './DescribeMenuItem.tsx'
 import { documentActions } from './documentActions.ts'
 import { useDocumentDrop } from './documentDrag.ts'
@@ -32,6 +33,7 @@ interface LibraryPanelProps {
 export function LibraryPanel({ library, children }: LibraryPanelProps) {
   const { t } = useTranslation()
   const workbench = useWorkbench()
+  const view = useFocusOnShow()
   const list = useRef<VirtuosoHandle>(null)
   const tree = libraryTreeOf(library)
   const state = useStore(tree)
@@ -59,11 +61,16 @@ export function LibraryPanel({ library, children }: LibraryPanelProps) {
 
   return (
     // oxlint-disable-next-line jsx-a11y/no-static-element-interactions -- files are dropped on it
-    <div className={cn('flex h-full flex-col', isOver && 'bg-accent/8')} {...handlers}>
+    <div ref={view} className={cn('flex h-full flex-col', isOver && 'bg-accent/8')} {...handlers}>
       <header className="flex min-h-9 shrink-0 flex-wrap items-center gap-1 px-2 py-1 pointer-coarse:min-h-12">
         {children}
         <div className="ml-auto flex gap-1">
-          <IconButton icon={FilePlus} label={t('documents.newFile')} onClick={() => void actions.create()} />
+          <IconButton
+            data-autofocus
+            icon={FilePlus}
+            label={t('documents.newFile')}
+            onClick={() => void actions.create()}
+          />
           <IconButton icon={FolderPlus} label={t('documents.newFolder')} onClick={() => void actions.createFolder()} />
           <DropdownMenu>
             <DropdownMenuTrigger asChild>

@@ -21,13 +21,17 @@ interface TextDocumentProps {
   onSaveAs(): void
 }
 
+/** In characters. Longer ones would hold the page up, and stay in their editor. */
+const LONG_TEXT = 300_000
+
 /** A text as it is meant to be read, or in its editor. */
 export function TextDocument(props: TextDocumentProps) {
   const { document, path, readAs, reading, onShowLine, onOpen, readPicture, onClose, onSaveAs } = props
   const state = useStore(document)
   const written = state.kind === 'text' ? state.editor.text : undefined
   const saved = state.kind === 'text' ? state.saved : undefined
-  const text = useMemo(() => (readAs && written ? written.toString() : undefined), [readAs, written])
+  const isShort = written !== undefined && written.length <= LONG_TEXT
+  const text = useMemo(() => (readAs && isShort ? written.toString() : undefined), [readAs, isShort, written])
   const mistakes = useMemo(
     () => (saved && /\.(?:md|markdown)$/i.test(path) ? parseLoomDoc(saved.toString()).errors : []),
     [saved, path],

@@ -1,4 +1,4 @@
-import { invoke, onEvent } from '../../ipc/index.ts'
+import { invoke, onEvent, Refusal } from '../../ipc/index.ts'
 import { Store } from '../../store/index.ts'
 
 /** Whether the sessions that somebody has asked about have documents, by their ids. */
@@ -25,8 +25,8 @@ export const sessionDocuments = {
 async function read(sessionId: string): Promise<void> {
   const has = await invoke('documents:list', { sessionId }).then(
     (entries) => entries.length > 0,
-    // Whoever opens the list sees why there is none.
-    () => true,
+    // Whoever opens the list sees why there is none. Those of another machine are never here.
+    (error: unknown) => !(error instanceof Refusal && error.code === 'sessionRefusal.elsewhere'),
   )
   if (known.getState()[sessionId] !== has) known.set({ ...known.getState(), [sessionId]: has })
 }

@@ -7,10 +7,14 @@ import { SharedReading, useStore } from '../../store/index.ts'
 export const folderList: SharedReading<readonly WorkspaceFolder[]> = new SharedReading<readonly WorkspaceFolder[]>({
   read: async () => (await invoke('folder:list')).folders,
   follow: (onChange) =>
-    onEvent(({ kind }) => {
-      // An agent may just have written the first file of an empty folder.
-      const mayBeFilled = kind === 'session-state' && folderList.getState().value?.some(({ diskEmpty }) => diskEmpty)
-      if (kind === 'folders-updated' || mayBeFilled) onChange()
+    onEvent(({ kind, payload }) => {
+      const folders = folderList.getState().value ?? []
+      // An agent may just have written the first file of an empty folder, or the first document.
+      const mayBeFilled = kind === 'session-state' && folders.some(({ diskEmpty }) => diskEmpty)
+      const mayHaveDocuments =
+        (kind === 'documents-changed' || (kind === 'session-state' && payload.state === 'completed')) &&
+        folders.some(({ hasDocuments }) => !hasDocuments)
+      if (kind === 'folders-updated' || mayBeFilled || mayHaveDocuments) onChange()
     }),
 })
 
