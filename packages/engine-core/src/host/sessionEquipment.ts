@@ -105,7 +105,8 @@ export class SessionEquipment {
       const { extension, executor: skills } = instructions.createSkills(folder)
       extensions.push(extension)
       equipped.toolExecutors = { ...config.toolExecutors, skills }
-      equipped.expandPrompt = (text) => instructions.expand(folder, config.expandPrompt?.(text) ?? text)
+      equipped.expandPrompt = (text) =>
+        instructions.resolveRuntimeSlashCommand(folder, config.expandPrompt?.(text) ?? text)
     }
     if (configExtensions.includes('hooks')) extensions.push(this.#createHooks(sessionId, folder))
     if (configExtensions.includes('mcp')) {

@@ -10,7 +10,7 @@ export interface SkillSettings {
   resources?: readonly SkillResource[]
 }
 
-interface SkillResource {
+export interface SkillResource {
   kind: (typeof RESOURCE_KINDS)[keyof typeof RESOURCE_KINDS]
   /** Relative to the skill's folder. */
   path: string
