@@ -28,9 +28,9 @@ test.skipIf(process.platform === 'win32')(
     const [first, second] = await workInTwoSessions(computer, server.url)
 
     const fates: Record<string, string> = {}
-    // One profile stands for those that come with the application.
+    // One profile stands for those that come with the application. Only some machines need a "distinct-id".
     const files = listFiles(computer.dataDir).filter(
-      (file) => !file.includes(second) && !/^logs|^crash-dumps|^agents.(?!review)/.test(file),
+      (file) => !file.includes(second) && !/^logs|^crash-dumps|distinct-id$|^agents.(?!review)/.test(file),
     )
     const damageInTurn = async (victim: Computer) => {
       for (let file = files.pop(); file !== undefined; file = files.pop()) {

@@ -35,6 +35,7 @@ export {
   createCoreSessionSnapshot,
   deriveRewindEffects,
   nextRewindState,
+  readCheckpointMetadata,
   readCheckpointSnapshot,
   readSessionCheckpointHistory,
 } from './checkpoints/index.ts'

@@ -8,6 +8,20 @@ export function readSessionCheckpointHistory({ metadata }: Pick<EngineSessionRec
   return listEntries(metadata).filter(({ runCount }) => runCount >= 0)
 }
 
+/** The checkpoints as they are stored, for a program that wrote them itself. Nothing where the newest is no whole one. */
+export function readCheckpointMetadata(
+  metadata: Metadata,
+): { latest: StoredCheckpoint; history: StoredCheckpoint[] } | undefined {
+  const { latest, history } = isRecord(metadata?.checkpoint) ? metadata.checkpoint : {}
+  return isStored(latest) && Array.isArray(history) ? { latest, history: history.filter(isStored) } : undefined
+}
+
+function isStored(value: unknown): value is StoredCheckpoint {
+  if (!isRecord(value)) return false
+  const { ref, createdAt, runCount } = value
+  return typeof ref === 'string' && typeof createdAt === 'number' && typeof runCount === 'number'
+}
+
 /** What others are shown of a session's checkpoints. Nothing for one that takes none and never has. */
 export function readCheckpointSnapshot(metadata: Metadata): CheckpointView | undefined {
   const history = listEntries(metadata)

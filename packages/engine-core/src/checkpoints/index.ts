@@ -1,5 +1,5 @@
 export { CheckpointError } from './checkpointError.ts'
-export { readCheckpointSnapshot, readSessionCheckpointHistory } from './checkpointReaders.ts'
+export { readCheckpointMetadata, readCheckpointSnapshot, readSessionCheckpointHistory } from './checkpointReaders.ts'
 export { createCheckpointExtension } from './checkpointExtension.ts'
 export { Checkpoints } from './checkpoints.ts'
 export { deriveRewindEffects, type KeptState, nextRewindState } from './rewindEffects.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { readCheckpointSnapshot, readSessionCheckpointHistory } from './checkpointReaders.ts'
+import { readCheckpointMetadata, readCheckpointSnapshot, readSessionCheckpointHistory } from './checkpointReaders.ts'
 
 const entry = { ref: ' refs/a ', createdAt: '5', runCount: '2', kind: 'tree' }
 
@@ -16,4 +16,11 @@ test.each([
 ])('%s', (_, metadata, view, usable) => {
   expect(readCheckpointSnapshot(metadata)).toStrictEqual(view)
   expect(readSessionCheckpointHistory({ metadata })).toHaveLength(usable)
+})
+
+test('a program finds what it has written itself as it was', () => {
+  const stored = { ref: 'refs/a', createdAt: 5, runCount: 2, own: true }
+  const checkpoint = { latest: stored, history: [entry, stored] }
+  expect(readCheckpointMetadata({ checkpoint })).toStrictEqual({ latest: stored, history: [stored] })
+  expect(readCheckpointMetadata({ checkpoint: { ...checkpoint, latest: entry } })).toBeUndefined()
 })
