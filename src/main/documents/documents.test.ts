@@ -8,6 +8,7 @@ import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { temporaryFile } from '../../shared/documents/temporaryFile.ts'
 import { FolderStore } from '../folders/index.ts'
+import type { SessionModule, SessionRecord } from '../sessions/index.ts'
 import { DocumentService } from './documentService.ts'
 import { openDocuments } from './openDocuments.ts'
 import { removeExpiredFiles } from './temporaryFiles.ts'
@@ -18,6 +19,8 @@ let base: TestBase
 let folder: string
 let docs: string
 let trashed: string[]
+/** What goes with a deleted session. */
+let removal: NonNullable<SessionModule['removal']>
 const sessions: Needs['sessions'] = {
   resolveFolder: () => folder,
   store: {
@@ -56,7 +59,7 @@ async function open() {
   const moveToTrash = async (paths: readonly string[]) => {
     for (const path of paths) renameSync(path, join(base.root, `trashed-${trashed.push(path)}`))
   }
-  const { channels, dispose } = openDocuments({
+  const { channels, dispose, sessionModule } = openDocuments({
     ...base,
     approvals,
     askOnce,
@@ -67,7 +70,19 @@ async function open() {
     sessions,
   })
   onTestFinished(dispose)
+  removal = sessionModule.removal!
   return connectWindow(channels)
+}
+
+function openService(): DocumentService {
+  return new DocumentService({
+    ...base,
+    folders: new FolderStore(base),
+    moveToTrash: async () => {},
+    onChange() {},
+    getSession: () => ({ projectPath: folder }),
+    readProject: async () => ({ ok: false, error: 'not_found' }),
+  })
 }
 
 function write(...files: [path: string, content: string | Uint8Array][]): void {
@@ -179,6 +194,17 @@ test('documents are moved, copied in and thrown away, but never over others', as
   expect(trashed).toEqual([join(docs, 'a')])
 })
 
+test('the documents of a session go with it, and those of its project stay', async () => {
+  const invoke = await open()
+  await invoke('documents:write', { sessionId: 'alone', path: 'a.md', content: '' })
+  await invoke('documents:write', { sessionId: 'ofProject', path: 'b.md', content: '' })
+  for (const session of ['alone', 'ofProject', 'alone']) {
+    const record = { id: session, ...sessions.store.requireRecord(session) } as SessionRecord
+    await removal.remove(removal.listTargets!(record, { removeWorktree: false }))
+  }
+  expect(trashed).toEqual([join(docs, 'loom', 'sesiones', 'alone')])
+})
+
 test('interfaces hear of changes where git looks away, and of the first document', async () => {
   execFileSync('git', ['init', '-q', folder])
   write(['.gitignore', 'docs/'], ['docs/deep/a.md', 'a'])
@@ -221,20 +247,26 @@ test('a linked folder is read, perhaps written, and known again', async () => {
   await expect(invoke('documents:list', library)).rejects.toThrow('linked_folder_unavailable')
 })
 
+test('others find where the documents of somebody lie, and make no folder by asking', async () => {
+  const service = openService()
+  expect(await service.findRoot({ sessionId: 'alone' })).toBeUndefined()
+  expect(service.locateArtifacts(folder)).toBe(join(docs, 'artefactos'))
+  expect(await service.resolveOwnerFolder({ sessionId: 'alone' })).toEqual({ projectPath: folder })
+  expect(existsSync(docs)).toBe(false)
+  write(['docs/a.md', ''])
+  const root = { folderPath: folder }
+  await expect(service.findRoot(root)).rejects.toThrow('no está abierta')
+  await new FolderStore(base).add(folder)
+  expect(await service.findRoot(root)).toBe(docs)
+})
+
 test('a temporary document is there for a day, unless a person keeps it', async () => {
   const start = 1_800_000_000_000
   let now = start
   base = openTestBase({ now: () => now })
   folder = join(base.root, 'shop')
   mkdirSync(folder)
-  const service = new DocumentService({
-    ...base,
-    folders: new FolderStore(base),
-    moveToTrash: async () => {},
-    onChange() {},
-    getSession: () => ({ projectPath: folder }),
-    readProject: async () => ({ ok: false, error: 'not_found' }),
-  })
+  const service = openService()
   const library = await service.open({ sessionId: 'alone' })
   await expect(library.writeTemporary('..', Buffer.from(''))).rejects.toThrow('Invalid temporary filename')
   const expiring = await library.writeTemporary('deep/report.md', Buffer.from('report'))

@@ -1,8 +1,10 @@
-import { createHash } from 'node:crypto'
+import { createHash, hash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { lstat } from 'node:fs/promises'
+import { lstat, readFile } from 'node:fs/promises'
 
-const FILES_AT_ONCE = 16
+const FILES_AT_ONCE = 64
+/** Smaller files are quicker read in one go. */
+const STREAMED_BYTES = 1024 * 1024
 const MAX_KEPT = 100_000
 
 /** The digest of a file of any size. */
@@ -31,7 +33,7 @@ export class FileDigests {
     const state = [dev, ino, size, mtimeNs, ctimeNs].join(' ')
     const known = this.#known.get(realPath)
     if (known?.state === state) return known.digest
-    const digest = await hashFile(realPath)
+    const digest = size < STREAMED_BYTES ? hash('sha256', await readFile(realPath)) : await hashFile(realPath)
     if (this.#known.size >= MAX_KEPT) this.#known.clear()
     this.#known.set(realPath, { state, digest })
     return digest

@@ -1,6 +1,8 @@
+import { existsSync } from 'node:fs'
 import { posix } from 'node:path'
 import {
   documentChannels,
+  type DocumentEntry,
   type DocumentLibrary,
   documentRules,
   type DocumentsChange,
@@ -16,6 +18,7 @@ import { DocumentService, type DocumentServiceNeeds } from './documentService.ts
 import { createDocumentTools, type DocumentToolNeeds } from './documentTools.ts'
 import { DocumentWatcher } from './documentWatcher.ts'
 import { FileDigests } from './hashFile.ts'
+import type { ListedDocument } from './listDocuments.ts'
 import { office } from './office/index.ts'
 import { MAX_PANEL_FILE_BYTES, type OpenLibrary } from './openLibrary.ts'
 import { startTemporaryCleanup } from './temporaryFiles.ts'
@@ -39,7 +42,7 @@ interface Needs
 
 /** Opens the documents of folders, projects and sessions, which people and agents share. */
 export function openDocuments({ projects, ...base }: Needs) {
-  const { approvals, broadcast, sessions } = base
+  const { approvals, broadcast, log, sessions } = base
   const announce = (payload: DocumentsChange) => broadcast({ kind: 'documents-changed', payload })
   const watcher = new DocumentWatcher(announce)
   const digests = new FileDigests()
@@ -66,7 +69,8 @@ export function openDocuments({ projects, ...base }: Needs) {
   const channels = serve(documentChannels, {
     async 'documents:list'({ path, ...request }) {
       const library = await show(request)
-      return library.list(path)
+      const listed = await library.list(path)
+      return listed.map(toEntry)
     },
     async 'documents:read'({ path, beginning, known, ...request }) {
       const library = await show(request)
@@ -143,7 +147,21 @@ export function openDocuments({ projects, ...base }: Needs) {
     findProjectPath: (projectId) => projects.findCopy(projectId)?.repoPath ?? undefined,
     buildSessionScope: (sessionId) => approvals.buildSessionScope(sessionId),
   }
+  const trash = base.moveToTrash ?? moveToTrash
   const sessionModule: SessionModule = {
+    removal: {
+      name: 'documents',
+      listTargets({ id, environmentId, projectId, projectPath }) {
+        const isOwn = environmentId === 'local' && !projectId
+        return isOwn ? [service.locateOwn({ projectPath }, id).path] : []
+      },
+      async remove(folders) {
+        // What stays harms nobody, and a system without a trash would keep the session from ever being deleted.
+        await trash(folders.filter((folder) => existsSync(folder))).catch((error: unknown) => {
+          log.warn({ err: error, folders }, 'The documents of a deleted session stay where they are')
+        })
+      },
+    },
     tools: (sessionId) => createDocumentTools(toolNeeds, sessionId),
     extensions: (sessionId) => [
       {
@@ -173,6 +191,12 @@ export function openDocuments({ projects, ...base }: Needs) {
       watcher.closeAll()
     },
   }
+}
+
+/** Nobody outside needs to know where links lead. */
+function toEntry(listed: ListedDocument): DocumentEntry {
+  const { realPath: _, children, ...entry } = listed
+  return { ...entry, ...(children && { children: children.map(toEntry) }) }
 }
 
 /** The fields that count, as the event has them. */

@@ -1,5 +1,5 @@
 export const TEMPORARY_DIRECTORY = '.loom-temporary'
-export const TEMPORARY_LIFETIME = 24 * 60 * 60 * 1000
+const TEMPORARY_LIFETIME = 24 * 60 * 60 * 1000
 
 /** Names when a batch was made, in milliseconds, and tells it from others. */
 const batchPattern = /^(\d{13})-[\da-f-]{36}$/
