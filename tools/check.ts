@@ -3,7 +3,8 @@ import { runQuietly } from './process.ts'
 const checks = [
   { name: 'format', program: 'oxfmt', args: ['--check'] },
   { name: 'lint', program: 'oxlint', args: ['--type-aware', '--deny-warnings'] },
-  { name: 'types', program: 'tsc', args: ['-b'] },
+  // More threads would find out the same types again, and take the time from the others.
+  { name: 'types', program: 'tsc', args: ['-b', '--builders', '2', '--checkers', '2'] },
   { name: 'dead code', program: 'knip', args: ['--cache'] },
 ]
 
