@@ -105,7 +105,7 @@ export function normalizeUri(uriOrPath: string, workspacePath: string): string {
   return pathToFileURL(path).href
 }
 
-export function normalizeRange({ range, start, length }: DiagnosticInput): NormalizedDiagnostic['range'] {
+function normalizeRange({ range, start, length }: DiagnosticInput): NormalizedDiagnostic['range'] {
   if (!range) return { start: start ?? null, length: length ?? null }
   const [from, to] = [toNumber(range.start), toNumber(range.end)]
   return { start: from, length: from === null || to === null ? null : Math.max(0, to - from) }

@@ -1,5 +1,5 @@
 export { describeSideQuestion, readSideQuestion } from './sideQuestionFork.ts'
-export type { SideQuestionFork, SideQuestionInput, StoredSideQuestionFork } from './sideQuestionFork.ts'
+export type { StoredSideQuestionFork } from './sideQuestionFork.ts'
 export {
   completeSideQuestionFork,
   createSideQuestionFork,
@@ -7,4 +7,4 @@ export {
   createSideQuestionStore,
   readSideQuestionFork,
 } from './sideQuestions.ts'
-export type { SideQuestionResult, SideQuestionStore } from './sideQuestions.ts'
+export type { SideQuestionStore } from './sideQuestions.ts'
