@@ -74,7 +74,8 @@ export async function generateWorkspaceInfoWithDiagnostics(workspacePath: string
 function readRemotes(text: string): string[] {
   const urls = new Map<string, string>()
   for (const [, name = '', url = ''] of text.matchAll(/^(.+?)\t(.+) \((?:fetch|push)\)/gm)) {
-    if (!urls.has(name)) urls.set(name, url)
+    // Many addresses hold a token, which neither a model nor a hook needs to know.
+    if (!urls.has(name)) urls.set(name, url.replace(/^(https?:\/\/)[^/]+@/i, '$1'))
   }
   return [...urls].map(([name, url]) => `${name}: ${url}`)
 }

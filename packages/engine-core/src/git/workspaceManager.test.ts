@@ -14,7 +14,7 @@ test('An agent learns of the repository that it works in, whatever is missing th
   git('init', '--quiet', '--initial-branch=main')
   git('remote', 'add', 'origin', 'https://git.example/a.git')
   git('remote', 'set-url', '--push', 'origin', 'https://git.example/push.git')
-  git('remote', 'add', 'upstream', 'https://git.example/b.git')
+  git('remote', 'add', 'upstream', 'https://ana:secret@git.example/b.git')
   const found = {
     ...base,
     associatedRemoteUrls: ['origin: https://git.example/a.git', 'upstream: https://git.example/b.git'],
