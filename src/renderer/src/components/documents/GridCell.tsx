@@ -14,6 +14,8 @@ interface GridCellProps {
   /** Where the column begins, and how wide it is. */
   start: number
   width: number
+  /** How far its text can go on over empty cells. */
+  room: number
   isSelected: boolean
   /** Keys go to it. */
   isActive: boolean
@@ -26,7 +28,7 @@ interface GridCellProps {
 }
 
 export function GridCell(props: GridCellProps) {
-  const { id, place, value, texts, start, width, isSelected, isActive, isUnsaved, draft, cursor, onLeave } = props
+  const { id, place, value, texts, start, width, room, isSelected, isActive, isUnsaved, draft, cursor, onLeave } = props
   const onKeyDown = (event: KeyboardEvent) => {
     keepFromSheet(event)
     if (event.nativeEvent.isComposing || !flushSync(() => cursor.pressInDraft(event))) return
@@ -51,7 +53,13 @@ export function GridCell(props: GridCellProps) {
       )}
     >
       {draft === undefined ? (
-        <span className="truncate">{texts.write(value)}</span>
+        <span
+          style={{ maxWidth: room - 16 }}
+          // The lines between the empty cells would run through it.
+          className={cn('truncate', room > width && 'relative z-[1] shrink-0 bg-canvas')}
+        >
+          {texts.write(value)}
+        </span>
       ) : (
         <input
           ref={takeFocus}

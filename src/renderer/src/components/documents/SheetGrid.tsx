@@ -5,7 +5,7 @@ import { flushSync } from 'react-dom'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { cn, isTouch } from '../ui/index.ts'
-import { type CellPlace, cellTexts, getColumnLabel, nameCell } from './cells.ts'
+import { type CellPlace, cellTexts, getColumnLabel, isText, nameCell } from './cells.ts'
 import { GridCell } from './GridCell.tsx'
 import { boundsOf, SheetCursor } from './sheetCursor.ts'
 import { measureSheet } from './sheetSizes.ts'
@@ -73,6 +73,13 @@ export function SheetGrid({ workbook, sheet, edits, isReadOnly }: SheetGridProps
   const onCopy = (event: ClipboardEvent) => {
     event.clipboardData.setData('text/plain', cursor.copy())
     event.preventDefault()
+  }
+
+  /** The empty cells of a row from one of the shown columns on. */
+  const findRoom = (row: number, shown: number) => {
+    const next = sizes.columns.slice(shown)
+    const filled = next.findIndex(({ index: column }) => workbook.valueOf(sheet.name, { row, column }) !== null)
+    return next.slice(0, filled === -1 ? undefined : filled).reduce((sum, { size: width }) => sum + width, 0)
   }
 
   const { top, left, bottom, right } = boundsOf({ from, to })
@@ -145,15 +152,17 @@ export function SheetGrid({ workbook, sheet, edits, isReadOnly }: SheetGridProps
               >
                 {row + 1}
               </div>
-              {sizes.columns.map(({ index: column, start, size: width }) => {
+              {sizes.columns.map(({ index: column, start, size: width }, shown) => {
                 const place = { row, column }
+                const value = workbook.valueOf(sheet.name, place)
                 const isActive = row === from.row && column === from.column
                 return (
                   <GridCell
                     key={column}
                     id={nameId(place)}
                     {...{ place, texts, start, width, isActive, cursor }}
-                    value={workbook.valueOf(sheet.name, place)}
+                    value={value}
+                    room={isText(value) ? width + findRoom(row, shown + 1) : width}
                     isSelected={row >= top && row <= bottom && column >= left && column <= right}
                     isUnsaved={own?.has(nameCell(place)) ?? false}
                     draft={isActive ? draft?.text : undefined}

@@ -25,6 +25,8 @@ export function contentOf({ rows, formulas }: Sheet, place: CellPlace): CellValu
 export const isDate = (value: CellValue): value is string =>
   typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/.test(value)
 
+export const isText = (value: CellValue): value is string => typeof value === 'string' && !isDate(value)
+
 /** How people of the interface's language write the values of cells. */
 export interface CellTexts {
   write(value: CellValue): string

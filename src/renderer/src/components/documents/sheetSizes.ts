@@ -1,5 +1,5 @@
 import type { Sheet, SheetChanges } from '@loomdesk/ipc/areas/documents'
-import type { CellTexts } from './cells.ts'
+import { type CellTexts, isText } from './cells.ts'
 
 /** How far a sheet is filled, with what is not saved. */
 export function measureSheet(
@@ -28,7 +28,8 @@ export function measureColumns({ rows }: Sheet, texts: CellTexts): number[] {
   const widths: number[] = []
   for (const row of rows.slice(0, MEASURED_ROWS)) {
     for (const [column, value] of row.entries()) {
-      const width = texts.write(value).length * 7.5 + 20
+      // Such a text goes on over the empty cells beside it.
+      const width = isText(value) && (row[column + 1] ?? null) === null ? 0 : texts.write(value).length * 7.5 + 20
       widths[column] = Math.min(Math.max(widths[column] ?? MIN_COLUMN_WIDTH, width), MAX_COLUMN_WIDTH)
     }
   }
