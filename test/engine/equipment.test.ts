@@ -9,7 +9,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
 import { useFolder } from '../support/folder.ts'
 import { type ModelRequest, type ModelServer, startModelServer } from '../support/modelServer/index.ts'
-import { createRepository } from '../support/repository.ts'
+import { createRepository, gitIn } from '../support/repository.ts'
 
 const sessionId = 'chat'
 
@@ -73,6 +73,13 @@ test('a program sees what a turn has changed, and takes it back with or without 
   expect(differences).toMatchObject([
     { relativePath: 'a.txt', change: 'modified', leftContent: 'one\ntwo\n', rightContent: 'one\ntwo\nthree\n' },
     { relativePath: 'three', change: 'added', leftExists: false },
+  ])
+
+  const copy = join(root, 'copy')
+  gitIn(folder, 'worktree', 'add', '--quiet', '--detach', copy)
+  expect(await core.compareCheckpoint({ sessionId, checkpointRunCount: 1, cwd: copy })).toMatchObject([
+    { filePath: join(copy, 'a.txt'), leftContent: 'one\ntwo\n', rightContent: 'one\n' },
+    { filePath: join(copy, 'two'), change: 'deleted' },
   ])
 
   await core.restore({ sessionId, checkpointRunCount: 0 })

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import type { SessionExtension } from '@loomdesk/engine-agents'
-import type { EngineLogger, ProviderMessage, WorkspaceDiffEntry } from '@loomdesk/engine-shared'
+import { type EngineLogger, isRecord, type ProviderMessage, type WorkspaceDiffEntry } from '@loomdesk/engine-shared'
 import { Checkpoints, createCheckpointExtension } from '../checkpoints/index.ts'
 import { type EngineSessionRecord, isContextMessage, opensTurn } from '../sessions/index.ts'
 import type { LocalRuntimeHost } from './localRuntimeHost.ts'
@@ -25,33 +25,11 @@ export class SessionVersioning {
   readonly #folders = new Map<string, string>()
 
   constructor(needs: Needs) {
-    const { dataDir = '', logger, host } = needs
     this.#needs = needs
-    this.#checkpoints = new Checkpoints({
-      dataDir,
-      logger,
-      now: Date.now,
-      engine: {
-        get: (sessionId) => host.getSession(sessionId),
-        readMessages: (sessionId) => host.readSessionMessages(sessionId),
-        updateMetadata: (sessionId, change) => host.updateSessionMetadata(sessionId, change),
-      },
-      sessions: {
-        isKnown: async (sessionId) => (await host.getSession(sessionId)) !== undefined,
-        resolveFolder: (sessionId) => this.#requireFolder(sessionId),
-        readMessages: async (sessionId) =>
-          (await host.readSessionMessages(sessionId)).filter((message) => !isContextMessage(message)),
-        cutConversation: async (sessionId, messageId) => {
-          const messages = await host.readSessionMessages(sessionId)
-          const end = messages.findIndex(({ id }) => id === messageId)
-          if (end !== -1) await host.replaceMessages(sessionId, messages.slice(0, end))
-        },
-        change: (sessionId, work) => host.whileAtRest(sessionId, work),
-        requireRest: (sessionId) => {
-          const worker = host.findWorker(this.#requireFolder(sessionId))
-          if (worker !== undefined) throw new Error(`The agent of session ${worker} is working with these files.`)
-        },
-      },
+    this.#checkpoints = this.#openCheckpoints((sessionId) => {
+      const folder = this.#folders.get(sessionId)
+      if (folder === undefined) throw new Error(`Nobody knows where session ${sessionId} works.`)
+      return folder
     })
   }
 
@@ -62,8 +40,8 @@ export class SessionVersioning {
   }
 
   async compare({ checkpointRunCount, ...place }: CheckpointInput): Promise<WorkspaceDiffEntry[]> {
-    const { sessionId } = await this.#open(place)
-    return this.#checkpoints.compare(sessionId, checkpointRunCount)
+    const { session, checkpoints } = await this.#open(place)
+    return checkpoints.compare(session.sessionId, checkpointRunCount)
   }
 
   /** Answers how the session has started again, if it has. */
@@ -75,9 +53,10 @@ export class SessionVersioning {
       throw new SessionVersioningError('checkpointRunCount must be 0 or a positive integer')
     }
     const { host } = this.#needs
-    const { sessionId, metadata } = await this.#open(place)
+    const { session, checkpoints } = await this.#open(place)
+    const { sessionId, metadata } = session
     if (!messages || !start) {
-      await this.#checkpoints.restore(sessionId, checkpointRunCount)
+      await checkpoints.restore(sessionId, checkpointRunCount)
       return undefined
     }
     const kept = cutBehind(await host.readSessionMessages(sessionId), checkpointRunCount)
@@ -88,7 +67,7 @@ export class SessionVersioning {
     const shorten = async () => {
       if (goesOn) await host.replaceMessages(sessionId, kept)
     }
-    if (workspace) await this.#checkpoints.restore(sessionId, checkpointRunCount, undefined, shorten)
+    if (workspace) await checkpoints.restore(sessionId, checkpointRunCount, undefined, shorten)
     else await shorten()
     const { checkpoint, checkpointEnabled } = metadata ?? {}
     return this.#needs.start({
@@ -110,20 +89,63 @@ export class SessionVersioning {
     return this.#checkpoints.settle()
   }
 
-  async #open({ sessionId, cwd }: Pick<CheckpointInput, 'cwd' | 'sessionId'>): Promise<EngineSessionRecord> {
+  /** The checkpoints of a session, for the folder in which it works or for another one of the same repository. */
+  async #open({ sessionId, cwd }: Pick<CheckpointInput, 'cwd' | 'sessionId'>) {
     const id = sessionId.trim()
     if (id === '') throw new SessionVersioningError('sessionId is required')
     const session = await this.#needs.host.getSession(id)
     if (!session) throw new Error(`Session ${id} not found`)
-    this.#folders.set(id, cwd?.trim() ? resolve(cwd) : session.workspaceRoot)
-    return session
+    const { workspaceRoot } = session
+    const folder = cwd?.trim() ? resolve(cwd) : workspaceRoot
+    if (folder !== workspaceRoot) {
+      return { session, checkpoints: this.#openCheckpoints(() => folder, workspaceRoot) }
+    }
+    this.#folders.set(id, folder)
+    return { session, checkpoints: this.#checkpoints }
   }
 
-  #requireFolder(sessionId: string): string {
-    const folder = this.#folders.get(sessionId)
-    if (folder === undefined) throw new Error(`Nobody knows where session ${sessionId} works.`)
-    return folder
+  /** What was kept of the files in `origin` counts as kept of those in the session's folder. */
+  #openCheckpoints(resolveFolder: (sessionId: string) => string, origin?: string): Checkpoints {
+    const { dataDir = '', logger, host } = this.#needs
+    return new Checkpoints({
+      dataDir,
+      logger,
+      now: Date.now,
+      engine: {
+        async get(sessionId) {
+          const session = await host.getSession(sessionId)
+          return session && origin !== undefined ? moveCheckpoints(session, origin, resolveFolder(sessionId)) : session
+        },
+        readMessages: (sessionId) => host.readSessionMessages(sessionId),
+        updateMetadata: (sessionId, change) => host.updateSessionMetadata(sessionId, change),
+      },
+      sessions: {
+        isKnown: async (sessionId) => (await host.getSession(sessionId)) !== undefined,
+        resolveFolder,
+        readMessages: async (sessionId) =>
+          (await host.readSessionMessages(sessionId)).filter((message) => !isContextMessage(message)),
+        cutConversation: async (sessionId, messageId) => {
+          const messages = await host.readSessionMessages(sessionId)
+          const end = messages.findIndex(({ id }) => id === messageId)
+          if (end !== -1) await host.replaceMessages(sessionId, messages.slice(0, end))
+        },
+        change: (sessionId, work) => host.whileAtRest(sessionId, work),
+        requireRest: (sessionId) => {
+          const worker = host.findWorker(resolveFolder(sessionId))
+          if (worker !== undefined) throw new Error(`The agent of session ${worker} is working with these files.`)
+        },
+      },
+    })
   }
+}
+
+function moveCheckpoints(session: EngineSessionRecord, origin: string, folder: string): EngineSessionRecord {
+  const { checkpoint } = session.metadata ?? {}
+  if (!isRecord(checkpoint) || !Array.isArray(checkpoint.history)) return session
+  const history = checkpoint.history.map((entry: unknown) =>
+    isRecord(entry) && entry.folder === origin ? { ...entry, folder } : entry,
+  )
+  return { ...session, metadata: { ...session.metadata, checkpoint: { ...checkpoint, history } } }
 }
 
 /** What was said until so many turns had ended. */

@@ -231,7 +231,7 @@ export interface CheckpointInput {
   sessionId: string
   /** How many turns of the session had ended then. */
   checkpointRunCount: number
-  /** Where the session works now, if its folder has moved. */
+  /** Another folder of the same repository, such as a worktree. The session's own when absent. */
   cwd?: string
 }
 
