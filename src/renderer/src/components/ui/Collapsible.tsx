@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react'
-import { createContext, useContext, type ReactNode } from 'react'
+import { createContext, useContext, useState, type ReactNode } from 'react'
 import { Store, useStore } from '../../store/index.ts'
 import { cn } from './cn.ts'
 import { Icon } from './Icon.tsx'
@@ -24,8 +24,14 @@ export const OpenRowsContext = createContext(new OpenRows())
 
 export function useDisclosure(id: string): [isOpen: boolean, toggle: () => void] {
   const openRows = useContext(OpenRowsContext)
-  const isOpen = useStore(openRows, (ids) => ids.has(id))
-  return [isOpen, () => openRows.setOpen(id, !isOpen)]
+  // The stored transcript gives some rows another id while they are on screen.
+  const [firstId] = useState(id)
+  const isOpen = useStore(openRows, (ids) => ids.has(id) || ids.has(firstId))
+  const toggle = () => {
+    openRows.setOpen(firstId, false)
+    openRows.setOpen(id, !isOpen)
+  }
+  return [isOpen, toggle]
 }
 
 export interface CollapsibleProps {
