@@ -12,9 +12,9 @@ test('an agent mends a type error before anybody else sees it, and no compiler o
   let isMended = false
   const goOn: Answer = ({ turns }) => {
     if (isMended) return 'Done.'
-    // On a busy machine, the compiler takes its time.
+    // On a busy machine, the compiler takes its time. An agent that repeats the same call for so long would be stopped.
     const isTold = turns.some(({ text }) => text.includes('price.ts:1:14 - error TS2322'))
-    if (!isTold) return { call: 'run_commands', input: { commands: ['sleep 1'] } }
+    if (!isTold) return { call: 'run_commands', input: { commands: [`sleep 1; echo ${turns.length}`] } }
     isMended = true
     return { call: 'editor', input: { path: 'price.ts', old_text: '"12"', new_text: '12' } }
   }
