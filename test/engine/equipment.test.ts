@@ -116,7 +116,7 @@ test('rules, skills, hooks and MCP servers reach the model, and a hook of the pr
     }),
   })
   const command = { call: 'run_commands', input: { commands: ['touch ran'] } }
-  server.play([[command, { call: 'tool_search', input: { name: 'shop__echo' } }], 'One.', [command], 'Two.'])
+  server.play([command, 'One.', { call: 'tool_search', input: { query: 'echo' } }, 'Two.', command, 'Three.'])
   const localRuntime = {
     configExtensions: ['rules', 'skills', 'hooks', 'mcp'],
     mcpServerPolicy: { deniedNames: ['other'] },
@@ -126,9 +126,12 @@ test('rules, skills, hooks and MCP servers reach the model, and a hook of the pr
   for (const text of ['Write British English.', 'greet: Says hello', 'Greet in verse.']) expect(asked).toContain(text)
   expect(existsSync(join(folder, 'ran'))).toBe(true)
   expect(runs).toEqual([])
-  const deferred = await core.listDeferredTools(sessionId)
-  expect(deferred).toContainEqual(expect.objectContaining({ name: expect.stringContaining('echo'), source: 'mcp' }))
-  expect(JSON.stringify(deferred)).not.toContain('other')
+  const echo = expect.objectContaining({ identity: 'mcp:shop', name: expect.stringContaining('echo'), source: 'mcp' })
+  await expect.poll(() => core.listDeferredTools(sessionId)).toContainEqual(echo)
+  await core.send({ sessionId, prompt: 'Look for an echo.' })
+  const found = JSON.stringify(server.requests.at(-1)?.body)
+  expect(found).toContain('mcp:shop')
+  expect(found).not.toContain('mcp:other')
 
   isConfirmed = true
   await core.send({ sessionId, prompt: 'Again.' })
@@ -203,7 +206,7 @@ test('agents work for another one at its session’s limit, and end with it', as
 
   core.setSubAgentConcurrency(sessionId, 1)
   const waiting = core.send({ sessionId, prompt: 'wait' })
-  await vi.waitUntil(() => JSON.stringify(server.requests.at(-1)?.body).includes('long'), 30_000)
+  await expect.poll(() => JSON.stringify(server.requests.at(-1)?.body)).toContain('long')
   await core.stop(sessionId)
   await expect(waiting).resolves.toMatchObject({ finishReason: 'aborted' })
 })
