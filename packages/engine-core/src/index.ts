@@ -214,3 +214,17 @@ export {
 export type { SideQuestionStore, StoredSideQuestionFork } from './side-questions/index.ts'
 export { createWebFetchExecutor, isLocalServer, isLocalUrl, sendWebRequest, webLookup } from './web/index.ts'
 export { DECLARING_LANGUAGES, findSymbols, getFileIndex, watchIndexedFolders } from './workspace-index/index.ts'
+export {
+  buildStepPrompt,
+  compileWorkflowScript,
+  createWorkflowRuntime,
+  graphReferences,
+  InMemoryWorkflowRegistry,
+  listSteps,
+  meetsCondition,
+  readCondition,
+  validateStep,
+  validateWorkflow,
+  waitForRetry,
+} from './workflows/index.ts'
+export type { StepOutput, WorkflowRunOptions, WorkflowRunResult } from './workflows/index.ts'

@@ -15,7 +15,7 @@ export interface TranscriptSearch {
   maxResults?: number
 }
 
-export interface TranscriptHit {
+interface TranscriptHit {
   messageId: string
   role: ProviderMessage['role']
   /** What stands around the first word, where the message is too long. */

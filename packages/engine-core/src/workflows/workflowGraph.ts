@@ -1,0 +1,83 @@
+import type { WorkflowGraph, WorkflowNode } from '@loomdesk/engine-shared'
+import { readCondition } from './workflowConditions.ts'
+
+const MAX_ROUNDS = 100
+
+/** The nodes to which a node leads, in the order in which they are run. */
+export function graphReferences(node: WorkflowNode): string[] {
+  return [...listInner(node), ...(node.next === undefined ? [] : [node.next])]
+}
+
+function listInner(node: WorkflowNode): string[] {
+  switch (node.type) {
+    case 'parallel':
+      return node.branches
+    case 'pipeline':
+      return node.stages
+    case 'branch':
+      return [...node.cases.map(({ target }) => target), ...(node.otherwise === undefined ? [] : [node.otherwise])]
+    case 'bounded-loop':
+      return [node.body]
+    case 'aggregate':
+      return node.inputs
+    case 'step':
+    default:
+      return []
+  }
+}
+
+/** A loop is to come back, and what an aggregate joins usually leads to it. */
+function listOnward(node: WorkflowNode): string[] {
+  const comesBack = node.type === 'bounded-loop' || node.type === 'aggregate'
+  return comesBack ? graphReferences({ ...node, type: 'pipeline', stages: [] }) : graphReferences(node)
+}
+
+/** Refuses a graph that no run could get through. The message is a code. */
+export function validateGraph({ version, entry, nodes, terminals, limits }: WorkflowGraph): void {
+  refuse(version !== 2, 'workflow_graph_version_unsupported')
+  refuse(!isCount(limits.maxConcurrency) || !isCount(limits.maxDepth), 'workflow_graph_limits_invalid')
+  const known = new Map(nodes.map((node) => [node.id, node]))
+  refuse(known.size < nodes.length, 'workflow_graph_node_repeated')
+  refuse(terminals.length === 0, 'workflow_graph_terminal_required')
+  for (const node of nodes) {
+    refuse(node.type === 'step' && node.step.id !== node.id, 'workflow_graph_step_mismatch')
+    const isEndless = node.type === 'bounded-loop' && !(isCount(node.maxRounds) && node.maxRounds <= MAX_ROUNDS)
+    refuse(isEndless, 'workflow_graph_loop_unbounded')
+    for (const condition of listConditions(node)) readCondition(condition)
+  }
+  const references = [entry, ...terminals, ...nodes.flatMap(graphReferences)]
+  refuse(!references.every((id) => known.has(id)), 'workflow_graph_reference_missing')
+
+  const reached = new Set<string>()
+  const reach = (id: string) => {
+    if (reached.has(id)) return
+    reached.add(id)
+    for (const next of graphReferences(known.get(id)!)) reach(next)
+  }
+  reach(entry)
+  refuse(reached.size < nodes.length, 'workflow_graph_node_unreachable')
+
+  const finished = new Set<string>()
+  const follow = (id: string, way: ReadonlySet<string>) => {
+    refuse(way.has(id), 'workflow_graph_cycle')
+    if (finished.has(id)) return
+    const node = known.get(id)!
+    for (const next of listOnward(node)) follow(next, new Set([...way, id]))
+    finished.add(id)
+  }
+  for (const { id } of nodes) follow(id, new Set())
+}
+
+/** The code tells programs what is wrong. */
+export function refuse(isWrong: boolean, code: string): void {
+  if (isWrong) throw new Error(code)
+}
+
+function listConditions(node: WorkflowNode): string[] {
+  if (node.type === 'branch') return node.cases.map(({ when }) => when)
+  return node.type === 'bounded-loop' && node.until !== undefined ? [node.until] : []
+}
+
+function isCount(value: number): boolean {
+  return Number.isInteger(value) && value >= 1
+}
