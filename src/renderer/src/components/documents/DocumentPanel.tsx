@@ -22,7 +22,7 @@ import {
 import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import { ChangePictureDialog } from './ChangePictureDialog.tsx'
 import { findKind } from './documentKind.ts'
-import { documentLibrarySource, type DocumentSource } from './documentSource.ts'
+import { documentLibrarySource, type DocumentSource, toBytes } from './documentSource.ts'
 import { followLibrary } from './libraries.ts'
 import { SpreadsheetEditor } from './SpreadsheetEditor.tsx'
 import { TextDocument } from './TextDocument.tsx'
@@ -75,12 +75,8 @@ function Framed({ path, source, onBack, tools, menu, children }: FramedProps) {
   const { name } = splitPath(path)
   const view = useFocusOnShow()
   const download = async () => {
-    const { contentBase64, mime } = await source.readBinary()
-    saveFile(
-      name,
-      Uint8Array.from(atob(contentBase64), (character) => character.charCodeAt(0)),
-      mime,
-    )
+    const content = await source.readBinary()
+    saveFile(name, toBytes(content), content.mime)
   }
   return (
     <div ref={view} className="flex h-full flex-col">

@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react'
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { useStore } from '../../store/index.ts'
 import { followDocument } from './documentReading.ts'
-import type { DocumentSource } from './documentSource.ts'
+import { type DocumentSource, toBytes } from './documentSource.ts'
 import { PdfPages } from './pdfPages.ts'
 import { ShownReading } from './ShownReading.tsx'
 
@@ -22,7 +22,7 @@ export function PdfView({ library, source }: { library: DocumentLibrary; source:
   }, [])
   useEffect(() => {
     if (!pages || !value) return
-    pages.show(value.contentBase64).then(
+    pages.show(toBytes(value)).then(
       () => setOutcome({ failure: null }),
       (reason: unknown) => setOutcome({ failure: formatError(reason) }),
     )
@@ -42,9 +42,7 @@ export function PdfView({ library, source }: { library: DocumentLibrary; source:
       </div>
       {(problem !== null || !outcome) && (
         <div className="absolute inset-0 bg-canvas">
-          <ShownReading error={problem} isRead={false} onRetry={reading.reload}>
-            {null}
-          </ShownReading>
+          <ShownReading error={problem} isRead={false} onRetry={reading.reload} />
         </div>
       )}
     </div>

@@ -5,7 +5,7 @@ interface ShownReadingProps {
   error: string | null
   isRead: boolean
   onRetry(): unknown
-  children: ReactNode
+  children?: ReactNode
 }
 
 /** A document once it has been read, or why it could not be. */

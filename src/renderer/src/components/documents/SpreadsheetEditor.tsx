@@ -2,8 +2,9 @@ import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { SaveProblemBar } from '../files/SaveProblemBar.tsx'
-import { InlineError, ListRow, Spinner } from '../ui/index.ts'
+import { ListRow } from '../ui/index.ts'
 import { SheetGrid } from './SheetGrid.tsx'
+import { ShownReading } from './ShownReading.tsx'
 import { workbookOf, type WorkbookSource } from './workbook.ts'
 
 /** The sheets of a spreadsheet, one at a time. */
@@ -12,19 +13,9 @@ export function SpreadsheetEditor({ source, isReadOnly = false }: { source: Work
   const workbook = workbookOf(source)
   const state = useStore(workbook)
   const [chosen, setChosen] = useState(0)
-  if (state.kind === 'reading') {
-    return (
-      <div className="grid h-full animate-[fade_180ms_400ms_both] place-items-center">
-        <Spinner />
-      </div>
-    )
-  }
-  if (state.kind === 'failed') {
-    return (
-      <InlineError className="p-4" onRetry={() => workbook.refresh()}>
-        {state.message}
-      </InlineError>
-    )
+  if (state.kind !== 'sheets') {
+    const error = state.kind === 'failed' ? state.message : null
+    return <ShownReading error={error} isRead={false} onRetry={() => workbook.refresh()} />
   }
   const { sheets, edits, problem } = state
   const sheet = sheets[chosen] ?? sheets[0]!

@@ -21,18 +21,17 @@ export function documentActions(workbench: Workbench, library: DocumentLibrary) 
   }
   const move = (fromPath: string, toPath: string) =>
     change(invoke('documents:move', { ...library, fromPath, toPath }), t('documents.notMoved'))
+  const askPath = async (folder: string, texts: { title: string; label: string }) => {
+    const name = await workbench.ask({ ...texts, confirmLabel: t('documents.create') })
+    return name ? join(folder, name) : undefined
+  }
 
   return {
     library,
     open: (path: string) => openDocument(workbench, { library, path }),
     async create(folder = ''): Promise<void> {
-      const name = await workbench.ask({
-        title: t('documents.newFile'),
-        label: t('documents.newFilePrompt'),
-        confirmLabel: t('documents.create'),
-      })
-      if (!name) return
-      const path = join(folder, name)
+      const path = await askPath(folder, { title: t('documents.newFile'), label: t('documents.newFilePrompt') })
+      if (path === undefined) return
       const isDone = await change(
         invoke('documents:write', { ...library, path, content: '' }),
         t('documents.notCreated'),
@@ -42,13 +41,8 @@ export function documentActions(workbench: Workbench, library: DocumentLibrary) 
       openDocument(workbench, { library, path })
     },
     async createFolder(folder = ''): Promise<void> {
-      const name = await workbench.ask({
-        title: t('documents.newFolder'),
-        label: t('documents.newFolderPrompt'),
-        confirmLabel: t('documents.create'),
-      })
-      if (!name) return
-      const path = join(folder, name)
+      const path = await askPath(folder, { title: t('documents.newFolder'), label: t('documents.newFolderPrompt') })
+      if (path === undefined) return
       await change(invoke('documents:createFolder', { ...library, path }), t('documents.notCreated'))
       libraryTreeOf(library).openWayTo(`${path}/`)
     },

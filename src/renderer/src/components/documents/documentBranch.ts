@@ -17,6 +17,8 @@ export interface DocumentBranchLine extends BranchLine {
   error?: string
 }
 
+const STORAGE_KEY = 'loomdesk.open-libraries'
+
 /** The libraries whose documents the sidebar shows, by their names as text. They are the same after a restart. */
 const openLibraries = new Store<readonly string[]>(readOpenLibraries())
 
@@ -102,8 +104,6 @@ function toggleLibrary(name: string): void {
   openLibraries.set(open.includes(name) ? open.filter((other) => other !== name) : [...open, name])
   writeStorage(STORAGE_KEY, JSON.stringify(openLibraries.getState()))
 }
-
-const STORAGE_KEY = 'loomdesk.open-libraries'
 
 function readOpenLibraries(): string[] {
   const stored = readStoredJson(STORAGE_KEY)

@@ -32,6 +32,12 @@ export function documentLibrarySource(library: DocumentLibrary, path: string): D
   }
 }
 
+export function toBytes({ contentBase64 }: Pick<DocumentBytes, 'contentBase64'>): Uint8Array<ArrayBuffer> {
+  // Browsers of 2025 may lack it. The other way takes twenty times as long.
+  const { fromBase64 } = Uint8Array as { fromBase64?(text: string): Uint8Array<ArrayBuffer> }
+  return fromBase64?.(contentBase64) ?? Uint8Array.from(atob(contentBase64), (character) => character.charCodeAt(0))
+}
+
 function toDataUrl({ mime, contentBase64 }: DocumentBytes): string {
   if (!mime.startsWith('image/')) throw new Error('It is no picture.')
   return `data:${mime};base64,${contentBase64}`

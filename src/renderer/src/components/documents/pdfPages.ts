@@ -26,10 +26,10 @@ export class PdfPages {
   }
 
   /** Ends when the pages are there. A changed file stays at the same place. */
-  async show(contentBase64: string): Promise<void> {
+  async show(data: Uint8Array): Promise<void> {
     const before = this.#task
     const task = pdf.getDocument({
-      data: Uint8Array.from(atob(contentBase64), (character) => character.charCodeAt(0)),
+      data,
       cMapUrl: `${files}cmaps/`,
       standardFontDataUrl: `${files}standard_fonts/`,
       wasmUrl: `${files}wasm/`,
