@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import type { AgentTool } from '@loomdesk/engine-shared'
 import type { DocumentEntry } from '@loomdesk/ipc/areas/documents'
 import sharp from 'sharp'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
@@ -21,6 +22,8 @@ let docs: string
 let trashed: string[]
 /** What goes with a deleted session. */
 let removal: NonNullable<SessionModule['removal']>
+/** Of an agent in the project. */
+let tools: AgentTool[]
 const sessions: Needs['sessions'] = {
   resolveFolder: () => folder,
   store: {
@@ -38,7 +41,8 @@ const projects: Needs['projects'] = {
     id === 'p1' ? { ok: true, project: { repoPath: folder } } : { ok: false, error: 'not_found' },
   findCopy: () => undefined,
 }
-const scope = { readRoots: [], writeRoots: [], rules: [] }
+const roots = [{ path: '/elsewhere', origin: 'project' as const }]
+const scope = { readRoots: roots, writeRoots: roots, rules: [] }
 const approvals = { buildSessionScope: () => scope, buildProjectScope: () => scope }
 const askOnce = async () => {
   throw new Error('Nobody answers.')
@@ -71,6 +75,7 @@ async function open() {
   })
   onTestFinished(dispose)
   removal = sessionModule.removal!
+  tools = [sessionModule.tools!('ofProject')].flat().flatMap((family) => family.tools)
   return connectWindow(channels)
 }
 
@@ -242,9 +247,17 @@ test('a linked folder is read, perhaps written, and known again', async () => {
   await expect(invoke('documents:write', { ...library, path: 'new.md', content: '' })).rejects.toThrow(
     'linked_folder_read_only',
   )
+  const call = (name: string, input: object) =>
+    tools
+      .find((tool) => tool.name === name)!
+      .execute({ ...input, linkedFolderId }, { sessionId: 'ofProject', agentId: 'main', iteration: 1 })
+  expect(await call('documents_read', { path: 'plan.md' })).toMatchObject({ content: 'plan' })
+  await expect(call('documents_write', { path: 'new.md', content: '' })).rejects.toThrow('linked for reading only')
+
   renameSync(path, `${path}-old`)
   mkdirSync(path)
   await expect(invoke('documents:list', library)).rejects.toThrow('linked_folder_unavailable')
+  await expect(call('documents_read', { path: 'plan.md' })).rejects.toThrow('The linked folder is gone')
 })
 
 test('others find where the documents of somebody lie, and make no folder by asking', async () => {

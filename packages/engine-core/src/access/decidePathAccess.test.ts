@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import {
   decidePathAccess,
+  decideToolAccess,
   explainDecision,
   mergeRuleLayers,
   narrowScopeForProfile,
@@ -137,6 +138,18 @@ test('the profile of an agent only takes away', () => {
   expect(scope.readRoots).toEqual([])
   expect(scope.writeRoots).toEqual([{ path: join(app, 'docs'), origin: 'profile' }])
   expect(narrowScopeForProfile(scope, []).scope).toEqual(scope)
+})
+
+test('what the application opens to a tool stays closed to rules and to profiles that name their folders', () => {
+  const scope = quickScope('normal', app)
+  const judge = (one: PathScope, isOpened = true) =>
+    decideToolAccess([{ path: 'a.md', realPath: join(root, 'docs', 'a.md'), kind: 'write', isOpened }], one)[0]!.action
+  expect([judge(scope), judge(scope, false)]).toEqual(['allow', 'ask'])
+  const deny: PathRule = { kind: 'read', pattern: join(root, 'docs'), action: 'deny', origin: 'user' }
+  expect(judge({ ...scope, rules: [deny] })).toBe('deny')
+  for (const path of [join(app, 'src'), root]) {
+    expect(judge(narrowScopeForProfile(scope, [], { read: [path] }).scope)).toBe('ask')
+  }
 })
 
 test('a rule that cannot be read is reported with its reason, and the others hold', () => {

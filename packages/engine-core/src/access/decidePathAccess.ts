@@ -65,8 +65,11 @@ export function decideToolAccess(targets: readonly ToolTarget[], scope: PathScop
 
 /** Opens folders, or single files, beside those of the scope. Its rules still hold there. */
 export function openPaths(scope: PathScope, paths: readonly string[]): PathScope {
-  const roots = paths.map((path): ScopeRoot => ({ path, origin: 'system' }))
-  return { ...scope, readRoots: [...scope.readRoots, ...roots], writeRoots: [...scope.writeRoots, ...roots] }
+  const opened = paths.map((path): ScopeRoot => ({ path, origin: 'system' }))
+  // A profile that names folders means these alone.
+  const open = (roots: ScopeRoot[]) =>
+    roots.some(({ origin }) => origin !== 'profile') ? [...roots, ...opened] : roots
+  return { ...scope, readRoots: open(scope.readRoots), writeRoots: open(scope.writeRoots) }
 }
 
 /** The most restrictive decision; nothing for an empty list. */
