@@ -131,6 +131,9 @@ export class AppWindow implements ShellWindow {
   send(event: unknown): void {
     this.#bridge.send(event)
   }
+  sendPicture(picture: Uint8Array): void {
+    this.#bridge.sendPicture(picture)
+  }
   ask(question: ShellQuestion): Promise<boolean> {
     return askInWindow(question, this.#place.bounds, { ...this.#needs, zoom: this.#zoom.factor })
   }

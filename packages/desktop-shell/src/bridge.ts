@@ -69,6 +69,11 @@ export class Bridge {
     else if (this.#socket) post(this.#socket, text)
   }
 
+  /** What comes while there is no page is lost. */
+  sendPicture(picture: Uint8Array): void {
+    if (this.#socket) post(this.#socket, picture)
+  }
+
   close(): void {
     clearInterval(this.#timer)
     this.#socket?.terminate()
@@ -124,8 +129,8 @@ export class Bridge {
   }
 }
 
-function post(socket: WebSocket, text: string): void {
+function post(socket: WebSocket, message: string | Uint8Array): void {
   if (socket.readyState !== socket.OPEN) return
   if (socket.bufferedAmount > maximalBacklogBytes) socket.terminate()
-  else socket.send(text)
+  else socket.send(message)
 }

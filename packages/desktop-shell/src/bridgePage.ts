@@ -50,6 +50,7 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
 
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const listeners = new Set<(event: unknown) => void>()
+  const pictureListeners = new Set<(picture: ArrayBuffer) => void>()
   const earlyCalls: string[] = []
   /** What came before the first listener. */
   let earlyEvents: unknown[] | undefined = []
@@ -58,6 +59,7 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
 
   // The server picks the first of the two names, so the socket does not carry the token.
   const socket = new WebSocket(settings.socketUrl, ['bridge', settings.token])
+  socket.binaryType = 'arraybuffer'
   const post = socket.send.bind(socket)
   socket.addEventListener('open', () => {
     isOpen = true
@@ -66,6 +68,10 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
   // Events are lost now. Only a fresh page knows again how things stand.
   socket.addEventListener('close', () => setTimeout(() => page.location.reload(), 1000))
   socket.addEventListener('message', ({ data }) => {
+    if (data instanceof ArrayBuffer) {
+      for (const listener of pictureListeners) listener(data)
+      return
+    }
     const message = JSON.parse(data as string) as ShellMessage
     switch (message[0]) {
       case 'answer':
@@ -143,6 +149,10 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
       earlyEvents = undefined
       for (const event of missed) subscription(event)
       return () => void listeners.delete(subscription)
+    },
+    onPicture(listener: (picture: ArrayBuffer) => void) {
+      pictureListeners.add(listener)
+      return () => void pictureListeners.delete(listener)
     },
     expose: (name: string, value: object) =>
       void Object.defineProperty(globalThis, name, { value: Object.freeze(value), enumerable: true }),

@@ -9,14 +9,21 @@ import { MAX_SAVING_MS, prepareProfile, rememberOwner } from './profile.ts'
 export interface BrowserOptions {
   program: string
   profile: string
-  /** The port of the loopback proxy that is the browser's whole network. */
-  proxyPort: number
+  /** The port of the loopback proxy that is the browser's whole network. Without one it reaches what the machine reaches. */
+  proxyPort?: number
   headless: boolean
   /** Opens the DevTools on this loopback port as well, for testers. */
   debuggingPort: string | undefined
   /** The name by which the desktop groups the windows. */
   windowClass: string
   crashDumpsDir: string
+  /** What this browser is started with besides. */
+  moreArguments?: readonly string[]
+  /**
+   * Takes every page from its beginning, also those that pages open. They wait for `Runtime.runIfWaitingForDebugger`. Without
+   * it, nobody but the application opens pages.
+   */
+  onPage?(page: OpenedPage): void
 }
 
 /** One page of the browser, in a window of its own, and the DevTools session that drives it. */
@@ -25,10 +32,16 @@ export interface PageTarget {
   sessionId: string
 }
 
+export interface OpenedPage extends PageTarget {
+  /** The `targetId` of the page that has opened it. */
+  openerId?: string
+}
+
 interface TargetInfo {
   type: string
   url: string
   targetId: string
+  openerId?: string
 }
 
 // The browser opens further windows on its own shortcuts and menus, and when a link is clicked with a modifier key. They are
@@ -58,15 +71,17 @@ export class BrowserProcess {
     this.devTools = new DevTools(child.stdio[3] as Writable, child.stdio[4] as Readable, this.ended)
     this.devTools.listen(({ method, params }) => {
       if (method !== 'Target.attachedToTarget') return
-      const { type, targetId, url } = params['targetInfo'] as TargetInfo
+      const { type, targetId, url, openerId } = params['targetInfo'] as TargetInfo
       const opened = this.#opening.get(url)
-      if (opened) opened({ targetId, sessionId: params['sessionId'] as string })
+      if (options.onPage) {
+        if (type === 'page') options.onPage({ targetId, sessionId: params['sessionId'] as string, openerId })
+      } else if (opened) opened({ targetId, sessionId: params['sessionId'] as string })
       else if (type === 'page' && !toleratedPages.test(url)) this.close(targetId)
     })
   }
 
-  /** Starts the browser with a window on `url`, for whoever opens that address first. */
-  static async start(options: BrowserOptions, url: string): Promise<BrowserProcess> {
+  /** Starts the browser, with a window on `url` for whoever opens that address first. */
+  static async start(options: BrowserOptions, url?: string): Promise<BrowserProcess> {
     for (let attempt = 1; ; attempt++) {
       const browser = await BrowserProcess.#launch(options, url)
       // That of an application which was killed as it started may take the profile only now, and ends soon.
@@ -75,16 +90,25 @@ export class BrowserProcess {
     }
   }
 
-  static async #launch(options: BrowserOptions, url: string): Promise<BrowserProcess> {
+  static async #launch(options: BrowserOptions, url: string | undefined): Promise<BrowserProcess> {
     await prepareProfile(options.profile)
-    const child = spawn(options.program, [...startArguments(options), `--app=${url}`], {
-      stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-      // Ctrl+C in the terminal is for the application, which closes the browser in order.
-      detached: true,
-      env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumpsDir },
-    })
+    const child = spawn(
+      options.program,
+      [...startArguments(options), url === undefined ? '--no-startup-window' : `--app=${url}`],
+      {
+        stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+        // Ctrl+C in the terminal is for the application, which closes the browser in order.
+        detached: true,
+        env: { ...process.env, BREAKPAD_DUMP_LOCATION: options.crashDumpsDir },
+      },
+    )
     if (child.pid !== undefined) rememberOwner(options.profile, child.pid)
     const browser = new BrowserProcess(options, child)
+    if (url === undefined) {
+      // It has ended if this fails, which its callers hear from `ended`.
+      await browser.#watchPages().catch(() => {})
+      return browser
+    }
     const page = browser.#attachTo(url, () => browser.#watchPages())
     // Whoever opens it learns of a failure.
     page.catch(() => {})
@@ -145,7 +169,8 @@ export class BrowserProcess {
 
   async #watchPages(): Promise<void> {
     const filter = [{ type: 'page' }]
-    const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter }
+    const waitForDebuggerOnStart = this.#options.onPage !== undefined
+    const attach = { autoAttach: true, waitForDebuggerOnStart, flatten: true, filter }
     await Promise.all([
       this.devTools.send('Target.setAutoAttach', attach),
       this.devTools.send('Target.setDiscoverTargets', { discover: true, filter }),
@@ -173,14 +198,11 @@ function sharedArguments({ profile }: BrowserOptions): string[] {
 }
 
 function startArguments(options: BrowserOptions): string[] {
-  const { proxyPort, headless, debuggingPort, windowClass } = options
+  const { proxyPort, headless, debuggingPort, windowClass, moreArguments = [] } = options
   return [
     ...sharedArguments(options),
-    `--proxy-server=127.0.0.1:${proxyPort}`,
-    // Local addresses go through the proxy as well.
-    '--proxy-bypass-list=<-loopback>',
-    // Calls between browsers would go past it.
-    '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+    ...(proxyPort === undefined ? [] : proxyArguments(proxyPort)),
+    ...moreArguments,
     '--remote-debugging-pipe',
     ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
     ...(headless ? ['--headless', '--screen-info={1920x1080}'] : []),
@@ -209,6 +231,16 @@ function startArguments(options: BrowserOptions): string[] {
     // The browser's own store for passwords is not used, and would ask for the person's keychain.
     '--password-store=basic',
     '--use-mock-keychain',
+  ]
+}
+
+function proxyArguments(port: number): string[] {
+  return [
+    `--proxy-server=127.0.0.1:${port}`,
+    // Local addresses go through the proxy as well.
+    '--proxy-bypass-list=<-loopback>',
+    // Calls between browsers would go past it.
+    '--webrtc-ip-handling-policy=disable_non_proxied_udp',
   ]
 }
 

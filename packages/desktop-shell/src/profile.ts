@@ -112,7 +112,7 @@ export const MAX_SAVING_MS = 10_000
  * A browser that outlived its application, or the lock of one that lost its power, would keep the next one from starting.
  * Windows has no such lock: there the folder is free as soon as the process has ended.
  */
-async function endLeftOver(folder: string): Promise<void> {
+export async function endLeftOver(folder: string): Promise<void> {
   const processId = readOwner(folder)
   const isLeftOver = () => runsWith(processId, `--user-data-dir=${folder}`)
   // It notices by itself that its application is gone, and saves its files.

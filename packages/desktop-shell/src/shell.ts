@@ -36,6 +36,7 @@ export interface DesktopShell {
   readonly packaged: boolean
   readonly resourcesDir: string
   readonly encryption: EncryptionService
+  readonly views: EmbeddedViews
 
   /** Called with the launch arguments of every later launch, also of those that came before this call. */
   onSecondInstance(listener: (launchArguments: readonly string[]) => void): void
@@ -89,6 +90,8 @@ export interface BridgeScope {
   invoke(channel: string, argument?: unknown): Promise<unknown>
   /** Answers a function that ends the subscription. The first listener also gets the events that came before it. */
   onEvent(listener: (event: unknown) => void): () => void
+  /** The same for pictures. */
+  onPicture(listener: (picture: ArrayBuffer) => void): () => void
   /** Defines one frozen global object for the page. */
   expose(name: string, value: object): void
 }
@@ -113,6 +116,8 @@ export interface ShellWindow {
   setZoom(factor: number): void
   /** Sends one event to the page; events arrive in order. */
   send(event: unknown): void
+  /** Sends a picture, in the form of a PNG or JPEG file. The bridge script gets it with `onPicture`. */
+  sendPicture(picture: Uint8Array): void
   /** Asks in a small window of its own, which works while the page is dead. */
   ask(question: ShellQuestion): Promise<boolean>
   /** "closed" comes once, "unresponsive" again and again while the page hangs. Answers a function that ends the subscription. */
@@ -145,4 +150,47 @@ export interface EncryptionService {
   isAvailable(): boolean
   encrypt(text: string): Buffer
   decrypt(data: Buffer): string
+}
+
+/**
+ * Web pages without a window, steered over the DevTools protocol. What they store stays in their partition, which outlives the
+ * application.
+ */
+export interface EmbeddedViews {
+  /** Opens a blank page. */
+  open(partition: string): Promise<EmbeddedView>
+  /** Closes the pages of a partition and removes all that they have stored. */
+  clear(partition: string): Promise<void>
+  /** Answers a function that ends the subscription. */
+  onDownload(listener: (download: EmbeddedDownload) => void): () => void
+}
+
+/** A page with a DevTools session. It stands still until it gets `Runtime.runIfWaitingForDebugger`. */
+export interface EmbeddedView {
+  /** Also names the page's main frame. */
+  readonly targetId: string
+  readonly sessionId: string
+  /** Fails with the reason when the page has gone. A frame may have a session of its own. */
+  send<Result = unknown>(method: string, parameters?: object, sessionId?: string): Promise<Result>
+  close(): void
+  /** Events of the page and its frames. Answers a function that ends the subscription, as the others do. */
+  on(name: 'event', listener: (event: EmbeddedViewEvent) => void): () => void
+  /** The page has opened another one, which closes at once unless somebody listens. */
+  on(name: 'opened', listener: (view: EmbeddedView) => void): () => void
+  /** Called once, with the reason. */
+  on(name: 'closed', listener: (reason: string) => void): () => void
+}
+
+export interface EmbeddedViewEvent {
+  method: string
+  params: Record<string, unknown>
+  sessionId?: string
+}
+
+/** A file that a page has brought. It lies where only the person can reach it, and goes with its partition. */
+export interface EmbeddedDownload {
+  partition: string
+  /** As the page calls it. */
+  name: string
+  path: string
 }

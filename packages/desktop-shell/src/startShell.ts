@@ -3,6 +3,7 @@ import { isSea } from 'node:sea'
 import { pageUrl } from './address.ts'
 import { AppWindow } from './appWindow.ts'
 import { BrowserProcess } from './browserProcess.ts'
+import { EmbeddedBrowsers } from './embeddedViews.ts'
 import { createEncryptionService } from './encryption.ts'
 import { systemKeyHolder } from './keyHolders.ts'
 import type { Launch } from './launchShell.ts'
@@ -21,6 +22,7 @@ class Shell implements DesktopShell {
   // Resources stand beside the program.
   readonly resourcesDir = join(dirname(isSea() ? process.execPath : resolve(process.argv[1] ?? '')), 'resources')
   readonly encryption: EncryptionService
+  readonly views: EmbeddedBrowsers
   readonly #launch: Launch
   readonly #log: ShellOptions['log']
   #browser: Promise<BrowserProcess> | undefined
@@ -35,6 +37,13 @@ class Shell implements DesktopShell {
       systemHolder: process.env['LOOMDESK_APP_DATA_DIR'] ? undefined : systemKeyHolder(),
       log,
     })
+    this.views = new EmbeddedBrowsers({
+      browserOptions: launch.browserOptions,
+      // Where a snap may go, too.
+      folder: `${launch.browserOptions.profile}-partitions`,
+      log,
+      describeWindow: () => this.#describeWindow(),
+    })
     this.#launch = launch
     this.#log = log
     this.#browser = this.#followBrowser(launch.browser)
@@ -47,15 +56,8 @@ class Shell implements DesktopShell {
   }
 
   async displays(): Promise<readonly Rectangle[]> {
-    const { devTools } = await this.#runningBrowser()
-    try {
-      const { screenInfos } = await devTools.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')
-      return screenInfos.map(({ left: x, top: y, width, height }) => ({ x, y, width, height }))
-    } catch (error) {
-      if (!(error instanceof Error && error.message.includes("wasn't found"))) throw error
-      // An older browser does not tell. Then no place may count as lost.
-      return [{ x: -100_000, y: -100_000, width: 200_000, height: 200_000 }]
-    }
+    const screens = await this.#listScreens()
+    return screens.map(({ left: x, top: y, width, height }) => ({ x, y, width, height }))
   }
 
   async openWindow(options: WindowOptions): Promise<ShellWindow> {
@@ -82,10 +84,29 @@ class Shell implements DesktopShell {
   async dispose(): Promise<void> {
     this.retire()
     const browser = await this.#browser?.catch(() => undefined)
-    await browser?.end()
+    await Promise.all([browser?.end(), this.views.dispose()])
     this.#window?.rememberPlace()
     this.#launch.server.close()
     this.#launch.instance.release()
+  }
+
+  async #listScreens(): Promise<readonly ScreenInfo[]> {
+    const { devTools } = await this.#runningBrowser()
+    try {
+      return (await devTools.send<{ screenInfos: ScreenInfo[] }>('Emulation.getScreenInfos')).screenInfos
+    } catch (error) {
+      if (!(error instanceof Error && error.message.includes("wasn't found"))) throw error
+      // An older browser does not tell. Then no place may count as lost.
+      return [{ left: -100_000, top: -100_000, width: 200_000, height: 200_000, devicePixelRatio: 1 }]
+    }
+  }
+
+  async #describeWindow() {
+    const { devTools } = await this.#runningBrowser()
+    const { userAgent } = await devTools.send<{ userAgent: string }>('Browser.getVersion')
+    const densities = (await this.#listScreens()).map(({ devicePixelRatio }) => devicePixelRatio)
+    // Tests run a window that nobody sees, and sites treat those who say so differently.
+    return { userAgent: userAgent.replace('Headless', ''), density: Math.max(1, ...densities) }
   }
 
   get #pageAddress(): string {
@@ -116,4 +137,5 @@ interface ScreenInfo {
   top: number
   width: number
   height: number
+  devicePixelRatio: number
 }

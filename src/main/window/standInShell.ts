@@ -99,6 +99,7 @@ export class StandInWindow implements ShellWindow {
   send(event: unknown): void {
     this.events.push(event)
   }
+  sendPicture(): void {}
   async ask(question: ShellQuestion): Promise<boolean> {
     this.questions.push(question)
     return this.answer

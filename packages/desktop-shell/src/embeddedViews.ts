@@ -1,0 +1,310 @@
+import { EventEmitter } from 'node:events'
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { BrowserProcess, type BrowserOptions, type OpenedPage } from './browserProcess.ts'
+import type { DevToolsEvent } from './devTools.ts'
+import { endLeftOver } from './profile.ts'
+import type { EmbeddedDownload, EmbeddedView, EmbeddedViews, ShellLog } from './shell.ts'
+
+interface Needs {
+  /** Those of the browser that shows the window. */
+  browserOptions: BrowserOptions
+  /** The folder for what the pages store. */
+  folder: string
+  log: ShellLog
+  describeWindow(): Promise<WindowTraits>
+}
+
+/** What pages are to see as if they stood in the window itself. */
+interface WindowTraits {
+  userAgent: string
+  /** How many pixels of the screen a pixel of the window measures. */
+  density: number
+}
+
+/** Each partition is a browser without a window, with a profile of its own. */
+export class EmbeddedBrowsers implements EmbeddedViews {
+  readonly #needs: Needs
+  readonly #partitions = new Map<string, Promise<Partition>>()
+  readonly #clearings = new Map<string, Promise<void>>()
+  readonly #downloadListeners = new Set<(download: EmbeddedDownload) => void>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  async open(partition: string): Promise<EmbeddedView> {
+    await this.#clearings.get(partition)
+    return (await this.#start(partition)).open()
+  }
+
+  clear(partition: string): Promise<void> {
+    const running = this.#clearings.get(partition)
+    if (running) return running
+    const clearing = this.#clear(partition).finally(() => this.#clearings.delete(partition))
+    this.#clearings.set(partition, clearing)
+    return clearing
+  }
+
+  onDownload(listener: (download: EmbeddedDownload) => void): () => void {
+    this.#downloadListeners.add(listener)
+    return () => void this.#downloadListeners.delete(listener)
+  }
+
+  async dispose(): Promise<void> {
+    await Promise.allSettled([...this.#partitions.values()].map(async (partition) => (await partition).end()))
+  }
+
+  /** Starting takes the profile from whoever has it, so all who want the same partition wait for one start. */
+  #start(name: string): Promise<Partition> {
+    const known = this.#partitions.get(name)
+    if (known) return known
+    const partition = this.#startAnew(name)
+    this.#partitions.set(name, partition)
+    const forget = () => {
+      if (this.#partitions.get(name) === partition) this.#partitions.delete(name)
+    }
+    partition.then(({ ended }) => ended.then(forget), forget)
+    return partition
+  }
+
+  async #startAnew(name: string): Promise<Partition> {
+    const { browserOptions, describeWindow } = this.#needs
+    const { program, windowClass, crashDumpsDir } = browserOptions
+    const options = { program, windowClass, crashDumpsDir, profile: this.#folderOf(name) }
+    return Partition.start(options, await describeWindow(), (download) => {
+      for (const listener of this.#downloadListeners) listener({ ...download, partition: name })
+    })
+  }
+
+  async #clear(name: string): Promise<void> {
+    const partition = await this.#partitions.get(name)?.catch(() => undefined)
+    await partition?.end()
+    const folder = this.#folderOf(name)
+    if (!existsSync(folder)) return
+    // An application that was killed may have left its browser, which would write the folder anew.
+    await endLeftOver(folder)
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 })
+  }
+
+  #folderOf(partition: string): string {
+    return join(this.#needs.folder, encodeURIComponent(partition))
+  }
+}
+
+interface StoredCookie {
+  session: boolean
+}
+
+class Partition {
+  readonly #browser: BrowserProcess
+  readonly #pages: Pages
+
+  private constructor(browser: BrowserProcess, pages: Pages) {
+    this.#browser = browser
+    this.#pages = pages
+  }
+
+  static async start(
+    place: Pick<BrowserOptions, 'program' | 'windowClass' | 'crashDumpsDir' | 'profile'>,
+    { userAgent, density }: WindowTraits,
+    onDownload: (download: Omit<EmbeddedDownload, 'partition'>) => void,
+  ): Promise<Partition> {
+    const pages = new Pages()
+    const browser = await BrowserProcess.start({
+      ...place,
+      headless: true,
+      debuggingPort: undefined,
+      moreArguments: [
+        `--user-agent=${userAgent}`,
+        `--force-device-scale-factor=${density}`,
+        // Both ask in a dialog that is no part of the page, and the page would wait for ever.
+        '--disable-blink-features=FedCm,WebAuth',
+        // A page goes on while another one is in front of it.
+        '--disable-background-timer-throttling',
+        '--disable-backgrounding-occluded-windows',
+        '--disable-renderer-backgrounding',
+      ],
+      onPage: (page) => pages.add(page),
+    })
+    pages.follow(browser)
+    const partition = new Partition(browser, pages)
+    await partition.#prepare(onDownload)
+    return partition
+  }
+
+  get ended(): Promise<string> {
+    return this.#browser.ended
+  }
+
+  async open(): Promise<EmbeddedView> {
+    const { devTools } = this.#browser
+    const page = { url: 'about:blank', newWindow: true }
+    const { targetId } = await devTools.send<{ targetId: string }>('Target.createTarget', page)
+    return this.#pages.find(targetId)
+  }
+
+  async end(): Promise<void> {
+    await this.#keepCookies()
+    await this.#browser.end()
+  }
+
+  async #prepare(onDownload: (download: Omit<EmbeddedDownload, 'partition'>) => void): Promise<void> {
+    const { devTools, profile } = this.#browser
+    const folder = join(profile, 'downloads')
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    const begun = new Map<string, string>()
+    devTools.listen(({ method, params }) => {
+      const id = params['guid'] as string
+      if (method === 'Browser.downloadWillBegin') begun.set(id, params['suggestedFilename'] as string)
+      if (method !== 'Browser.downloadProgress' || params['state'] === 'inProgress') return
+      const name = begun.get(id)
+      begun.delete(id)
+      if (name !== undefined && params['state'] === 'completed') onDownload({ name, path: join(folder, id) })
+    })
+    await Promise.all([
+      // Whatever pages ask for is refused. A question would be no part of the page, and never be answered.
+      devTools.send('Browser.grantPermissions', { permissions: [] }),
+      devTools.send('Browser.setDownloadBehavior', {
+        behavior: 'allowAndName',
+        downloadPath: folder,
+        eventsEnabled: true,
+      }),
+      this.#restoreCookies(),
+    ])
+  }
+
+  /** Those without a date end with the browser, and many sites sign people in with them. */
+  async #keepCookies(): Promise<void> {
+    try {
+      const { cookies } = await this.#browser.devTools.send<{ cookies: StoredCookie[] }>('Storage.getCookies')
+      const lasting = cookies.filter(({ session }) => session)
+      writeFileSync(this.#cookieFile, JSON.stringify(lasting), { mode: 0o600 })
+    } catch {
+      // The browser has ended already, or the disk is full. People sign in again.
+    }
+  }
+
+  async #restoreCookies(): Promise<void> {
+    if (!existsSync(this.#cookieFile)) return
+    try {
+      const cookies = JSON.parse(readFileSync(this.#cookieFile, 'utf8')) as StoredCookie[]
+      await this.#browser.devTools.send('Storage.setCookies', { cookies })
+    } catch {
+      // Neither does a damaged file keep anybody from browsing.
+    }
+  }
+
+  get #cookieFile(): string {
+    return join(this.#browser.profile, 'session-cookies.json')
+  }
+}
+
+/** The open pages of a browser by their `targetId`. */
+class Pages {
+  readonly #pages = new Map<string, EmbeddedPage>()
+  readonly #awaited = new Map<string, (page: EmbeddedPage) => void>()
+  #browser: BrowserProcess | undefined
+
+  follow(browser: BrowserProcess): void {
+    this.#browser = browser
+    browser.devTools.listen((event) => this.#receive(event))
+    void browser.ended.then((reason) => this.#end(reason))
+  }
+
+  add({ targetId, sessionId, openerId }: OpenedPage): void {
+    const browser = this.#browser
+    if (!browser) return
+    const page = new EmbeddedPage(browser, { targetId, sessionId })
+    this.#pages.set(targetId, page)
+    this.#awaited.get(targetId)?.(page)
+    const opener = openerId === undefined ? undefined : this.#pages.get(openerId)
+    // Nobody would ever see it.
+    if (opener && !opener.tellOfOpened(page)) page.close()
+  }
+
+  async find(targetId: string): Promise<EmbeddedPage> {
+    const known = this.#pages.get(targetId)
+    if (known) return known
+    const { promise, resolve, reject } = Promise.withResolvers<EmbeddedPage>()
+    this.#awaited.set(targetId, resolve)
+    void this.#browser?.ended.then((reason) => reject(new Error(reason)))
+    try {
+      return await promise
+    } finally {
+      this.#awaited.delete(targetId)
+    }
+  }
+
+  #end(reason: string): void {
+    for (const page of this.#pages.values()) page.end(reason)
+    this.#pages.clear()
+  }
+
+  #receive({ method, params, sessionId }: DevToolsEvent): void {
+    if (method === 'Target.targetDestroyed' || method === 'Target.targetCrashed') {
+      const id = params['targetId'] as string
+      const page = this.#pages.get(id)
+      this.#pages.delete(id)
+      if (method === 'Target.targetCrashed') page?.close()
+      page?.end(method === 'Target.targetCrashed' ? 'The page has crashed.' : 'The page is closed.')
+    } else if (sessionId !== undefined) {
+      for (const page of this.#pages.values()) page.receive({ method, params, sessionId })
+    }
+  }
+}
+
+interface PageEvents {
+  event: [event: DevToolsEvent]
+  opened: [page: EmbeddedView]
+  closed: [reason: string]
+}
+
+class EmbeddedPage implements EmbeddedView {
+  readonly targetId: string
+  readonly sessionId: string
+  readonly #browser: BrowserProcess
+  readonly #events = new EventEmitter<PageEvents>()
+  /** Its own DevTools session, and those of its frames that live in processes of their own. */
+  readonly #sessions: Set<string>
+  readonly #ended = Promise.withResolvers<never>()
+
+  constructor(browser: BrowserProcess, { targetId, sessionId }: OpenedPage) {
+    this.#browser = browser
+    this.targetId = targetId
+    this.sessionId = sessionId
+    this.#sessions = new Set([sessionId])
+    this.#ended.promise.catch(() => {})
+  }
+
+  send<Result = unknown>(method: string, parameters: object = {}, sessionId = this.sessionId): Promise<Result> {
+    // A page that has crashed answers nothing.
+    return Promise.race([this.#browser.devTools.send<Result>(method, parameters, sessionId), this.#ended.promise])
+  }
+
+  on<Name extends keyof PageEvents>(name: Name, listener: (...details: PageEvents[Name]) => void): () => void {
+    this.#events.on(name, listener as never)
+    return () => void this.#events.off(name, listener as never)
+  }
+
+  close(): void {
+    this.#browser.close(this.targetId)
+  }
+
+  receive(event: DevToolsEvent): void {
+    if (!this.#sessions.has(event.sessionId!)) return
+    const frame = event.params['sessionId'] as string
+    if (event.method === 'Target.attachedToTarget') this.#sessions.add(frame)
+    if (event.method === 'Target.detachedFromTarget') this.#sessions.delete(frame)
+    this.#events.emit('event', event)
+  }
+
+  tellOfOpened(page: EmbeddedView): boolean {
+    return this.#events.emit('opened', page)
+  }
+
+  end(reason: string): void {
+    this.#ended.reject(new Error(reason))
+    this.#events.emit('closed', reason)
+  }
+}
