@@ -187,7 +187,9 @@ test('agents work for another one at its session’s limit, and end with it', as
     go: [['a', 'b', 'c'].map(spawn), 'All done.'],
     a: help,
     b: help,
-    c: help,
+    // It has to leave its place to the one that it starts.
+    c: [spawn('d'), 'Done.'],
+    d: help,
     wait: [spawn('long'), 'No.'],
     long: [{ wait: Infinity }],
   })

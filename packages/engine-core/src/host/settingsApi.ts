@@ -38,13 +38,14 @@ export class SettingsApi {
   /** Those of the workspace come first, each kind of place by name. */
   async list({ workspaceRoot }: SettingsPlace = {}): Promise<SettingItem[]> {
     const { rules, commands } = this.#instructions
-    const { projectText, rules: ruleFiles } = rules.list(workspaceRoot)
+    const { projectText, rules: ruleFiles, refused } = rules.list(workspaceRoot)
     const text = projectText && { ...projectText, content: undefined }
-    const items = [
-      ...[...(text ? [text] : []), ...ruleFiles].map((file) => describe('rule', file)),
-      ...commands.list(workspaceRoot).files.map((file) => describe(file.kind, file)),
-    ]
-    return toSorted(items)
+    const listing = commands.list(workspaceRoot)
+    return toSorted([
+      ...[...(text ? [text] : []), ...ruleFiles, ...refused].map((file) => describe('rule', file)),
+      ...listing.files.map((file) => describe(file.kind, file)),
+      ...listing.refused.map((file) => describe('skill', file)),
+    ])
   }
 
   /** Switches a skill in its own file. Answers how it stands now. */

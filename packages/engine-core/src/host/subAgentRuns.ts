@@ -1,7 +1,6 @@
 import type { SessionExtension } from '@loomdesk/engine-agents'
 import {
   type AgentToolContext,
-  createSessionId,
   findRootSession,
   makeSubSessionId,
   parseSubSessionId,
@@ -83,7 +82,7 @@ export class SubAgentRuns {
     }
     const root = findRootSession(parentId)
     this.#places.refuseIfClosed(root)
-    const taskId = createSessionId()
+    const taskId = crypto.randomUUID()
     const sessionId = makeSubSessionId(root, taskId)
     const work = async () => {
       await this.#places.enter(root, taskId, signal)
