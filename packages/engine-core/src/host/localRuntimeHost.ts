@@ -96,10 +96,7 @@ export class LocalRuntimeHost {
     if (this.#isDisposed) throw new Error('The agent engine has ended.')
     const sessionId = assertSafeSessionId(input.config.sessionId?.trim() || createSessionId())
     const session = await this.#openSession(sessionId, input)
-    const { telemetry, providerId, modelId, enableTools = true } = input.config
-    const { source = 'core' } = input
-    const clientName = this.#clientName
-    emitSessionStartedTelemetry(telemetry, { sessionId, source, providerId, modelId, enableTools, clientName })
+    emitSessionStartedTelemetry(input.config.telemetry, session.toRecord(), this.#clientName)
 
     const { prompt, userImages, userFiles, sessionMetadata } = input
     if (!prompt) return { sessionId, ...(await this.#service.findSessionArtifacts(sessionId)) }

@@ -7,6 +7,7 @@ import {
 } from '@loomdesk/engine-shared'
 import { buildWorkspaceMetadataWithInfo, type WorkspaceMetadata } from '../git/index.ts'
 import type { EnrichedPrompt } from '../search/index.ts'
+import type { EngineSessionRecord } from '../sessions/index.ts'
 import type { TelemetryAgentIdentity } from './agentIdentity.ts'
 
 type Telemetry = Pick<TelemetryService, 'capture'> | undefined
@@ -49,22 +50,17 @@ export function emitWorkspaceLifecycleTelemetry(telemetry: Telemetry, workspace:
   captureWorkspaceInitError(telemetry, error, { fallback_to_single_root: true, workspace_count: rootCount })
 }
 
-interface SessionStart {
-  sessionId: string
-  source: string
-  providerId: string
-  modelId: string
-  enableTools: boolean
-  /** The program that uses the engine. */
-  clientName: string | undefined
-}
-
-/** A program has started a session. */
-export function emitSessionStartedTelemetry(telemetry: Telemetry, session: SessionStart): void {
-  const { sessionId } = session
+/** A program has started a session. `clientName` is its own. */
+export function emitSessionStartedTelemetry(
+  telemetry: Telemetry,
+  session: EngineSessionRecord,
+  clientName: string | undefined,
+): void {
+  const { sessionId, source, provider: providerId, model: modelId, enableTools, enableSpawn, enableSquads } = session
+  const features = { enableTools, enableSpawnAgent: enableSpawn, enableAgentSquads: enableSquads }
   telemetry?.capture({
     event: CORE_TELEMETRY_EVENTS.SESSION.STARTED,
-    properties: { ...session, enableSpawnAgent: false, enableAgentSquads: false, runtimeAddress: 'local' },
+    properties: { sessionId, source, providerId, modelId, ...features, clientName, runtimeAddress: 'local' },
     correlation: { sessionId },
   })
 }
