@@ -39,6 +39,7 @@ import { openTerminal } from './terminal/index.ts'
 import { openUsage } from './usage/index.ts'
 import { openVision } from './vision/index.ts'
 import { watchFolder } from './watch/index.ts'
+import { openWorkflows } from './workflows/index.ts'
 import { openWorktrees } from './worktrees/index.ts'
 
 /** What depends on where the application runs. */
@@ -197,6 +198,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     }),
     checkpoints: openCheckpoints(world),
     worktrees,
+    workflows: openWorkflows(base),
     continuations,
     exports: openExports(world),
     mailbox,

@@ -1,0 +1,87 @@
+import type { WorkflowDefinition, WorkflowProvenance, WorkflowStepKind } from '@loomdesk/engine-shared/browser'
+import { z } from 'zod'
+import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+
+const id = z.string().trim().min(1)
+
+const stepKinds = ['inspect', 'implement', 'review', 'summarize', 'delegate'] as const satisfies WorkflowStepKind[]
+
+const WorkflowStep = z.strictObject({
+  id,
+  kind: z.enum(stepKinds),
+  objective: z.string(),
+  maxIterations: z.int(),
+})
+
+const node = { id, next: id.optional() }
+
+/** The engine checks whether one can get through it. */
+export const WorkflowGraph = z.strictObject({
+  version: z.literal(2),
+  entry: id,
+  nodes: z.array(
+    z.discriminatedUnion('type', [
+      z.strictObject({ ...node, type: z.literal('step'), step: WorkflowStep }),
+      z.strictObject({ ...node, type: z.literal('parallel'), branches: z.array(id) }),
+      z.strictObject({ ...node, type: z.literal('pipeline'), stages: z.array(id) }),
+      z.strictObject({
+        ...node,
+        type: z.literal('branch'),
+        cases: z.array(z.strictObject({ when: z.string(), target: id })),
+        otherwise: id.optional(),
+      }),
+      z.strictObject({
+        ...node,
+        type: z.literal('bounded-loop'),
+        body: id,
+        maxRounds: z.int(),
+        until: z.string().optional(),
+      }),
+      z.strictObject({ ...node, type: z.literal('aggregate'), inputs: z.array(id) }),
+    ]),
+  ),
+  terminals: z.array(id),
+  limits: z.strictObject({ maxConcurrency: z.int(), maxDepth: z.int() }),
+})
+
+/** Publishes a new version. None is ever rewritten. */
+export const WorkflowSaveInput = z.strictObject({
+  id,
+  /** From which the edit starts; 1 for a new workflow. */
+  version: z.int().min(1),
+  name: id,
+  profileId: id,
+  modelId: id,
+  steps: z.array(WorkflowStep),
+  graph: WorkflowGraph.optional(),
+  /** Takes the place of steps and graph. */
+  script: id.optional(),
+  maxUnitsPerRun: z.int().min(1).nullable().optional(),
+  maxRunsPerSchedule: z.int().min(1).optional(),
+  /** Refuses an id that another workflow has. */
+  isNew: z.boolean().optional(),
+})
+export type WorkflowSaveInput = z.infer<typeof WorkflowSaveInput>
+
+/** One version. The first of an id is its newest. */
+export interface WorkflowRow extends Pick<
+  WorkflowDefinition,
+  'graph' | 'id' | 'modelId' | 'name' | 'steps' | 'version'
+> {
+  maxUnitsPerRun: number | null
+  maxRunsPerSchedule: number
+  provenance?: WorkflowProvenance | undefined
+}
+
+export const workflowChannels = {
+  'workflow:list': channel({ permission: LOCAL, remote: '*' }, z.undefined()).answers<WorkflowRow[]>(),
+  'workflow:save': channel({ permission: LOCAL, remote: '*' }, WorkflowSaveInput).answers<WorkflowRow[]>(),
+  'workflow:delete': channel(
+    { permission: LOCAL, remote: '*' },
+    z.strictObject({ id, version: z.int().min(1) }),
+  ).answers<WorkflowRow[]>(),
+} satisfies ChannelArea<'workflow'>
+
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof workflowChannels> {}
+}

@@ -1,0 +1,1 @@
+export { openWorkflows } from './openWorkflows.ts'
