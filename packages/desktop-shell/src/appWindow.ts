@@ -53,6 +53,7 @@ export class AppWindow implements ShellWindow {
       window.#send('Page.addScriptToEvaluateOnNewDocument', { source: window.#bridge.script }),
       window.#send('Fetch.enable', { patterns: [{ resourceType: 'Document' }] }),
       window.#watchFrames(needs.target.sessionId),
+      allowMicrophone(needs.browser),
     ])
     window.#report(window.#zoom.settle(options.zoom ?? 1))
     needs.server.show({
@@ -307,6 +308,16 @@ export class AppWindow implements ShellWindow {
     this.#bridge.close()
     this.#events.emit('closed')
   }
+}
+
+/** Whoever presses the button that listens has agreed. The browser would ask once more, in a bubble of its own. */
+function allowMicrophone({ devTools }: BrowserProcess): Promise<unknown> {
+  // Without the origin, every page that the browser ever shows could listen.
+  return devTools.send('Browser.setPermission', {
+    permission: { name: 'microphone' },
+    setting: 'granted',
+    origin: pageOrigin,
+  })
 }
 
 interface PausedRequest {

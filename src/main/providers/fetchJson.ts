@@ -8,7 +8,7 @@ const SHORTEST_KEY = 12
 interface RequestOptions {
   method?: string
   headers?: Record<string, string>
-  /** Sent as JSON. */
+  /** Sent as JSON, unless it is a form. */
   body?: unknown
   timeoutMs?: number
   signal?: AbortSignal
@@ -38,11 +38,12 @@ export async function fetchJson(url: string, options: RequestOptions = {}): Prom
   const { method, headers, body, timeoutMs = DEFAULT_TIMEOUT_MS, signal } = options
   if (!/^https?:\/\//i.test(url)) throw new Error('The address must begin with "http://" or "https://".')
   const timeout = AbortSignal.timeout(timeoutMs)
+  const isReady = body === undefined || body instanceof FormData
   try {
     const response = await fetch(url, {
       method,
-      headers: body === undefined ? headers : { ...headers, 'content-type': 'application/json' },
-      body: body === undefined ? undefined : JSON.stringify(body),
+      headers: isReady ? headers : { ...headers, 'content-type': 'application/json' },
+      body: isReady ? body : JSON.stringify(body),
       // A key is for the address that it was entered with, and must not travel on to wherever that one points.
       redirect: 'manual',
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,

@@ -1,5 +1,5 @@
 export { readAuxiliaryModel } from './auxiliaryModel.ts'
-export { fetchJson } from './fetchJson.ts'
+export { fetchJson, HttpStatusError } from './fetchJson.ts'
 export { getDefaultBaseUrl, isLocalEndpoint } from './modelServices.ts'
 export { openProviders } from './openProviders.ts'
 export type { ProviderRecord } from './providerRecord.ts'

@@ -36,7 +36,7 @@ function stageAttachment(
   { signal, onAcknowledged }: UploadOptions,
 ): Promise<AttachmentRef> {
   return withCancellation(signal, async () => {
-    const contentBase64 = await encode(new Uint8Array(await file.arrayBuffer()))
+    const contentBase64 = await encodeBase64(new Uint8Array(await file.arrayBuffer()))
     checkSignal(signal)
     const attachment = await invoke('attachment:stage', { ...context, ...describe(file), contentBase64 })
     onAcknowledged?.(attachment)
@@ -167,7 +167,7 @@ async function finish(
 
 async function cutChunk(file: File, offset: number) {
   const chunk = new Uint8Array(await file.slice(offset, offset + ATTACHMENT_CHUNK_BYTES).arrayBuffer())
-  const [checksum, contentBase64] = await Promise.all([digest(chunk), encode(chunk)])
+  const [checksum, contentBase64] = await Promise.all([digest(chunk), encodeBase64(chunk)])
   return { offset, checksum, contentBase64 }
 }
 
@@ -213,7 +213,7 @@ function describe({ name, type }: File): { name?: string; declaredMime?: string 
   return { ...(name && { name }), ...(type && { declaredMime: type }) }
 }
 
-async function encode(bytes: Uint8Array<ArrayBuffer> & { toBase64?(): string }): Promise<string> {
+export async function encodeBase64(bytes: Uint8Array<ArrayBuffer> & { toBase64?(): string }): Promise<string> {
   // Browsers of 2025 may lack it. The other way takes twenty times as long.
   if (bytes.toBase64) return bytes.toBase64()
   const url = await readAsDataUrl(new Blob([bytes]))

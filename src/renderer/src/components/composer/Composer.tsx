@@ -7,6 +7,7 @@ import { Button, cn, IconButton, StopIcon } from '../ui/index.ts'
 import { pushToast } from '../../store/index.ts'
 import { EffortMenu } from '../sessions/EffortMenu.tsx'
 import { ModeMenu } from '../sessions/ModeMenu.tsx'
+import { DictationButton, DictationFailure } from '../dictation/index.ts'
 import { findPastedImages, isImageFile } from '../attachments/imageIntake.ts'
 import { ImageStrip } from '../attachments/ImageStrip.tsx'
 import type { Delivery } from '../sessions/outbox.ts'
@@ -222,6 +223,7 @@ export function Composer({
             {notice}
           </p>
         )}
+        <DictationFailure draftId={draftId} />
         {shownImages.length > 0 && <ImageStrip images={shownImages} onRemove={leaving ? undefined : removeImage} />}
         {(shownFiles.length > 0 || files.uploads.pendingUploads.length > 0 || files.uploads.recoveryError) && (
           <FileStrip
@@ -295,6 +297,7 @@ export function Composer({
                 }}
               />
               <IconButton icon={Paperclip} label={t('composer.attach')} onClick={() => picker.current?.click()} />
+              <DictationButton draftId={draftId} />
               {alerts.length > 0 && <AlertsButton open={areAlertsOpen} onToggle={toggleAlerts} />}
               {(onStop || isStopping) && (
                 <IconButton

@@ -86,6 +86,20 @@ export function moveToSessionComposer(
   window.dispatchEvent(new CustomEvent(COMPOSER_FOCUS_EVENT, { detail: { sessionId } }))
 }
 
+/** Puts what was spoken where the caret stands, as words of their own. */
+export function insertIntoDraft(sessionId: string, spoken: string): void {
+  const { text, selectionStart, selectionEnd } = readDraft(sessionId)
+  const before = text.slice(0, selectionStart)
+  const after = text.slice(selectionEnd)
+  const start = before + (/\S$/.test(before) ? ' ' : '') + spoken
+  const caret = start.length
+  updateDraft(sessionId, {
+    text: start + (/^\S/.test(after) ? ' ' : '') + after,
+    selectionStart: caret,
+    selectionEnd: caret,
+  })
+}
+
 /** Puts a message that was not sent before what was written since then. The caret stays in that. */
 export function returnToDraft(
   sessionId: string,

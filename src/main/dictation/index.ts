@@ -1,0 +1,1 @@
+export { openDictation } from './openDictation.ts'

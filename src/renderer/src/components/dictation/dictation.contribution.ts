@@ -1,0 +1,14 @@
+import { Mic } from 'lucide-react'
+import { contribute } from '../../contributions/index.ts'
+import { DictationSettingsDialog } from './DictationSettingsDialog.tsx'
+
+contribute('dictation', {
+  commands: {
+    settings: {
+      label: 'dictation.command',
+      icon: Mic,
+      asks: true,
+      run: ({ openDialog }) => openDialog(DictationSettingsDialog, {}),
+    },
+  },
+})

@@ -1,0 +1,2 @@
+export { DictationButton } from './DictationButton.tsx'
+export { DictationFailure } from './DictationFailure.tsx'
