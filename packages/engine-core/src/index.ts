@@ -27,7 +27,23 @@ export {
   resolveRealPath,
 } from './access/index.ts'
 export type { AccessAction, AccessKind, PathDecision, PathRule, PathScope, ScopeRoot } from './access/index.ts'
-export { AgentPlaces, createSpawnAgentTool, delegationDeclaration, SpawnInput, SUB_AGENT_RULE } from './agents/index.ts'
+export {
+  AgentConfigError,
+  AgentPlaces,
+  buildConfiguredAgentToolDescriptors,
+  createConfiguredAgentTool,
+  createSpawnAgentTool,
+  delegationDeclaration,
+  describeConfiguredAgent,
+  ModelFailures,
+  narrowToProfile,
+  parseConfiguredAgentConfig,
+  resolveAgentModel,
+  runOnModels,
+  SpawnInput,
+  SUB_AGENT_RULE,
+} from './agents/index.ts'
+export type { ChosenModel, ConfiguredAgentConfig, WantedModel } from './agents/index.ts'
 export {
   CheckpointError,
   Checkpoints,

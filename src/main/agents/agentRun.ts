@@ -1,10 +1,15 @@
-import type { SessionConfig, TurnEnd } from '@loomdesk/engine-core'
-import { formatError } from '@loomdesk/engine-shared'
+import {
+  type ChosenModel,
+  type ModelFailures,
+  runOnModels,
+  type SessionConfig,
+  type TurnEnd,
+  type WantedModel,
+} from '@loomdesk/engine-core'
 import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { buildSystemPrompt, describeFolder, type SessionManager } from '../sessions/index.ts'
-import { type ChosenModel, resolveAgentModel, type WantedModel } from './agentModels.ts'
-import { type ModelFailures, nameModel, PROFILE_MODEL_FAILURE_LIMIT } from './modelFailures.ts'
+import { resolveModelOfAccounts } from './agentModels.ts'
 
 /** How an agent has ended, with the number of its steps. */
 export interface AgentEnd extends Pick<TurnEnd, 'finishReason' | 'text'> {
@@ -47,41 +52,24 @@ export interface AgentJob {
  * step is done twice.
  */
 export async function runAgent({ engine, providers, failures, log }: Needs, job: AgentJob): Promise<AgentEnd> {
-  const { sessionId, parent, parentModel, runId, models, hasProfileModels, signal } = job
-  const problems: string[] = []
-  let prompt = job.task
-  let failed: { model: WantedModel; end: AgentEnd } | undefined
-  for (const model of models) {
-    if (hasProfileModels && failures.isRetired(runId, model)) {
-      problems.push(`${nameModel(model)}: skipped, it already failed ${PROFILE_MODEL_FAILURE_LIMIT} times this turn`)
-      continue
-    }
-    let chosen: ChosenModel
-    try {
-      chosen = resolveAgentModel(providers, parentModel, model)
-    } catch (error) {
-      if (!hasProfileModels) throw error
-      failures.record(runId, model)
-      problems.push(`${nameModel(model)}: ${formatError(error)}`)
-      continue
-    }
+  const { sessionId, parent, parentModel, models, hasProfileModels, signal, task } = job
+  const choose = async (model: WantedModel) => {
+    const chosen = await resolveModelOfAccounts(providers, parentModel, model)
     job.onModel(chosen)
-    if (failed) {
-      const [from, reason] = [nameModel(failed.model), failed.end.text]
-      const { providerId, modelId } = chosen
-      log.info({ profile: job.name, from, providerId, modelId, reason }, 'delegated agent switched model')
-      prompt = writeRelayNotice(failed.model, model, reason)
-    }
-    const end = await runOn(chosen)
-    if (end.finishReason !== 'error' || !hasProfileModels || !job.isWorthAnotherModel()) return end
-    failures.record(runId, model)
-    problems.push(`${nameModel(model)}: ${end.text}`)
-    failed = { model, end }
+    return chosen
   }
-  const text = [`Profile "${job.name}": no model could finish the task.`, ...problems.map((one) => `- ${one}`)].join(
-    '\n',
-  )
-  return { iterations: failed?.end.iterations ?? 0, finishReason: 'error', text }
+  if (!hasProfileModels) return runOn(await choose(models[0] ?? {}), task)
+  const end = await runOnModels({
+    ...job,
+    failures,
+    choose,
+    run: runOn,
+    onSwitch({ providerId, modelId }, from, reason) {
+      log.info({ profile: job.name, from, providerId, modelId, reason }, 'delegated agent switched model')
+    },
+  })
+  if (!('failure' in end)) return end
+  return { iterations: end.last?.iterations ?? 0, finishReason: 'error', text: end.failure }
 
   /** A system prompt that names the parent's model or folder would mislead an agent that has others. */
   function describePlace({ modelId, providerId, connection }: ChosenModel): Pick<SessionConfig, 'systemPrompt'> {
@@ -96,7 +84,7 @@ export async function runAgent({ engine, providers, failures, log }: Needs, job:
     return { systemPrompt: buildSystemPrompt({ os: process.platform, cwd, originals, model }) }
   }
 
-  async function runOn(chosen: ChosenModel): Promise<AgentEnd> {
+  async function runOn(chosen: ChosenModel, prompt: string): Promise<AgentEnd> {
     const config = { ...chosen.connection, ...job.config, ...describePlace(chosen) }
     signal.throwIfAborted()
     await engine.startSubAgent({ sessionId, parent, config })
@@ -108,10 +96,4 @@ export async function runAgent({ engine, providers, failures, log }: Needs, job:
       await engine.stop(sessionId)
     }
   }
-}
-
-function writeRelayNotice(previous: WantedModel, next: WantedModel, reason: string): string {
-  return `[Model fallback] The previous model (${nameModel(previous)}) failed: ${reason}
-You are now ${nameModel(next)}. Continue the same task from where it was left.
-Do not redo steps that already succeeded; check the workspace if unsure.`
 }

@@ -2,8 +2,10 @@ import {
   type AgentPlaces,
   type ApplicationPrompt,
   COMMAND_OUTPUT_LIMIT,
+  ModelFailures,
   type SessionConfig,
   type TurnEnd,
+  type WantedModel,
 } from '@loomdesk/engine-core'
 import {
   type AgentToolContext,
@@ -21,13 +23,11 @@ import type { TaskStatus, TaskSummary } from '@loomdesk/ipc/areas/task'
 import { describeUse, type ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { hasReachedSpendLimit, type SessionManager } from '../sessions/index.ts'
-import type { WantedModel } from './agentModels.ts'
 import { type AgentEnd, runAgent } from './agentRun.ts'
 import { type AgentTask, describeEnd, isLive } from './agentTask.ts'
 import type { AgentTasks } from './agentTasks.ts'
 import { type AgentScope, AgentWorkplaces, type AgentWorkplacesNeeds } from './agentWorkplace.ts'
 import { findToolTarget } from './findToolTarget.ts'
-import { ModelFailures } from './modelFailures.ts'
 
 const LONGEST_TITLE = 80
 

@@ -1,12 +1,11 @@
 import { resolve } from 'node:path'
-import { createBuiltinToolsList } from '@loomdesk/engine-core'
+import { buildConfiguredAgentToolDescriptors, createBuiltinToolsList } from '@loomdesk/engine-core'
 import { type AgentTool, isReadOnlyTool } from '@loomdesk/engine-shared'
 import { escalationOrder, profileChannels, profilesSeeded, type ProfileTool } from '@loomdesk/ipc/areas/profile'
 import { language } from '@loomdesk/ipc/areas/system'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { HOST_EXECUTORS, type SessionManager } from '../sessions/index.ts'
-import { buildConfiguredAgentToolDescriptors } from './agentToolNames.ts'
 import { EXAMPLE_PROFILES } from './exampleProfiles.ts'
 import { ProfileStore, type StoredProfile } from './profileStore.ts'
 

@@ -1,14 +1,15 @@
 import { type Dirent, existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { basename, extname, join } from 'node:path'
+import type { ConfiguredAgentConfig } from '@loomdesk/engine-core'
 import { formatError, isFileName } from '@loomdesk/engine-shared'
 import { hasErrorCode, writeFileAtomicPreservingMode } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 import type { AgentProfile, ProfileDraft, ProfileListing, ProfileScope } from '@loomdesk/ipc/areas/profile'
 import type { ServiceBase } from '../service/index.ts'
-import { type AgentConfig, parseConfiguredAgentConfig, writeProfile } from './profileFile.ts'
+import { parseProfile, writeProfile } from './profileFile.ts'
 
 /** A profile with all that its file says, also what people do not see in the form. */
-export type StoredProfile = AgentProfile & AgentConfig
+export type StoredProfile = AgentProfile & ConfiguredAgentConfig
 
 interface Findings {
   profiles: StoredProfile[]
@@ -82,7 +83,7 @@ function readFolder(folder: string, scope: ProfileScope): Findings {
     if (!entry.isFile() || !/\.ya?ml$/i.test(entry.name)) continue
     const path = join(folder, entry.name)
     try {
-      const config = parseConfiguredAgentConfig(readFileSync(path, 'utf8'))
+      const config = parseProfile(readFileSync(path, 'utf8'))
       findings.profiles.push({ ...config, scope, path, shadowed: false })
     } catch (error) {
       findings.errors.push({ path, message: formatError(error) })
@@ -118,7 +119,7 @@ function isSameFile(a: string, b: string): boolean {
 
 function checkReadable(name: string, content: string): void {
   try {
-    parseConfiguredAgentConfig(content)
+    parseProfile(content)
   } catch (error) {
     const detail = formatError(error)
     throw new Error(`Profile "${name}" would not be readable by the engine: ${detail}`, { cause: error })

@@ -115,7 +115,7 @@ export class SessionEquipment {
     }
     if (config.enableTools !== false && config.enableSpawnAgent !== false) {
       extensions.push(subAgentExtension)
-      toolFamilies.push(subAgents.createFamily(() => folder))
+      toolFamilies.push(...subAgents.createFamilies(folder, config))
     }
     return equipped
   }

@@ -1,7 +1,8 @@
+import { resolveScope } from '../access/index.ts'
 import type { SessionConfig, SubAgentInput } from './types.ts'
 
 /** What an agent takes over from the one that starts it. It never has a tool that its parent may not have. */
-export function inheritConfig(parent: SessionConfig, { config, sessionId }: SubAgentInput): SessionConfig {
+export function inheritConfig(parent: SessionConfig, { config, narrowScope, sessionId }: SubAgentInput): SessionConfig {
   const {
     // These speak for a chat, with the person who writes there.
     expandPrompt: _expandPrompt,
@@ -13,12 +14,16 @@ export function inheritConfig(parent: SessionConfig, { config, sessionId }: SubA
     takesNextPrompt: _takesNextPrompt,
     ...shared
   } = parent
+  const narrowed = () => {
+    const scope = resolveScope(parent.executorOptions?.scope)
+    return scope && narrowScope?.(scope)
+  }
   return {
     ...shared,
     // What a chat remembers of itself is no part of another conversation.
     compaction: parent.compaction && { ...parent.compaction, continuity: undefined, continuityModel: undefined },
     ...config,
-    executorOptions: { ...parent.executorOptions, ...config?.executorOptions },
+    executorOptions: { ...parent.executorOptions, ...config?.executorOptions, ...(narrowScope && { scope: narrowed }) },
     limitTools: (tools) => {
       const left = parent.limitTools?.(tools) ?? tools
       return config?.limitTools?.(left) ?? left

@@ -2,17 +2,32 @@ import type { SessionExtension } from '@loomdesk/engine-agents'
 import {
   type AgentToolContext,
   findRootSession,
+  leveledLog,
   makeSubSessionId,
   parseSubSessionId,
   TRUNCATE_MARKER_DEFAULT,
   truncateMiddleByChars,
 } from '@loomdesk/engine-shared'
-import { AgentPlaces, createSpawnAgentTool, SpawnInput, SUB_AGENT_RULE } from '../agents/index.ts'
+import {
+  AgentPlaces,
+  buildConfiguredAgentToolDescriptors,
+  type ChosenModel,
+  createConfiguredAgentTool,
+  createSpawnAgentTool,
+  describeConfiguredAgent,
+  ModelFailures,
+  narrowToProfile,
+  resolveAgentModel,
+  runOnModels,
+  SpawnInput,
+  SUB_AGENT_RULE,
+  type WantedModel,
+} from '../agents/index.ts'
 import { COMMAND_OUTPUT_LIMIT } from '../shell/index.ts'
 import type { SessionToolFamily } from '../tool-index/index.ts'
 import { scopeAgentTools } from '../tools/index.ts'
 import type { LocalRuntimeHost } from './localRuntimeHost.ts'
-import type { SessionConfig } from './types.ts'
+import type { SessionConfig, SubAgentInput, TurnResult } from './types.ts'
 
 const DEFAULT_LIMIT = 4
 
@@ -27,12 +42,25 @@ export const subAgentExtension: SessionExtension = {
   },
 }
 
-/** Its program has no accounts to choose from, and no way to tell an agent later how another one has ended. */
-const OwnInput = SpawnInput.omit({ background: true, isolatedWorktree: true, provider: true })
+/** Its program has no way to tell an agent later how another one has ended. */
+const OwnInput = SpawnInput.omit({ background: true, isolatedWorktree: true })
+const ProfileInput = OwnInput.pick({ task: true, description: true })
+
+interface Order extends Pick<SubAgentInput, 'narrowScope'> {
+  task: string
+  /** The best first. */
+  models: readonly WantedModel[]
+  /** Of a profile, which may have other models where one fails. */
+  name?: string
+  config: Partial<SessionConfig>
+  /** Of the session that has the tool. */
+  source: SessionConfig
+}
 
 /** Lets the agents of the engine's sessions hand parts of their work to others, and wait for these. */
 export class SubAgentRuns {
   readonly #host: LocalRuntimeHost
+  readonly #failures = new ModelFailures()
   readonly #limits = new Map<string, number>()
   readonly #places = new AgentPlaces((sessionId) => this.#limits.get(sessionId) ?? DEFAULT_LIMIT)
   /** How many agents stand above one, by its session. */
@@ -53,29 +81,41 @@ export class SubAgentRuns {
     this.#limits.delete(sessionId)
   }
 
-  createFamily(getFolder: () => string): SessionToolFamily {
-    const tool = createSpawnAgentTool(OwnInput, (order, context) => {
-      const { task, systemPrompt, model, effort, readOnly, ownedPaths } = order
+  createFamilies(folder: string, source: SessionConfig): SessionToolFamily[] {
+    const shared = { category: 'collaboration', permissions: ['agents.spawn'] } as const
+    const spawn = createSpawnAgentTool(OwnInput, (order, context) => {
+      const { task, systemPrompt, provider: providerId, model: modelId, effort, readOnly, ownedPaths } = order
       const config: Partial<SessionConfig> = {
         ...(systemPrompt && { systemPrompt }),
-        ...(model && { modelId: model }),
-        ...(effort && { reasoningEffort: effort }),
         // Only the editor can be kept within paths, and some models would get another tool in its place.
         ...(ownedPaths && { toolRoutingRules: [] }),
-        limitTools: (tools) => scopeAgentTools(tools, { readOnly, ownedPaths }, getFolder()),
+        limitTools: (tools) => scopeAgentTools(tools, { readOnly, ownedPaths }, folder),
       }
-      return this.#run(task, config, context)
+      return this.#run({ task, models: [{ providerId, modelId, reasoningEffort: effort }], config, source }, context)
     })
-    return {
-      identity: 'agents',
-      category: 'collaboration',
-      permissions: ['agents.spawn'],
-      isAlwaysLoaded: true,
-      tools: [tool],
-    }
+    const profiles = buildConfiguredAgentToolDescriptors(source.configuredAgentProfiles ?? []).map((agent) => {
+      const { name, permissions } = agent
+      const { models, config, limitTools } = describeConfiguredAgent(agent)
+      const tool = createConfiguredAgentTool(agent, ProfileInput, ({ task }, context) =>
+        this.#run(
+          {
+            task,
+            name,
+            models,
+            config: { ...config, limitTools },
+            source,
+            ...(permissions && { narrowScope: (scope) => narrowToProfile(scope, permissions, folder) }),
+          },
+          context,
+        ),
+      )
+      return { ...shared, identity: `configured-agent:${agent.toolName}`, tools: [tool] }
+    })
+    return [{ ...shared, identity: 'agents', isAlwaysLoaded: true, tools: [spawn] }, ...profiles]
   }
 
-  async #run(task: string, config: Partial<SessionConfig>, { sessionId: parentId, agentId, signal }: AgentToolContext) {
+  async #run(order: Order, context: AgentToolContext) {
+    const { sessionId: parentId, signal } = context
     const depth = this.#depths.get(parentId) ?? 0
     if (depth >= DEEPEST_DELEGATION) {
       throw new Error(`Agents can hand on work ${DEEPEST_DELEGATION} deep. Do this part yourself.`)
@@ -88,20 +128,55 @@ export class SubAgentRuns {
       await this.#places.enter(root, taskId, signal)
       this.#depths.set(sessionId, depth + 1)
       try {
-        await this.#host.startSubAgent({ sessionId, parent: { sessionId: parentId, agentId }, config })
-        return await this.#host.send({ sessionId, prompt: task, signal })
+        return await this.#work(sessionId, order, context)
       } finally {
-        await this.#host.stopSession(sessionId)
         this.#depths.delete(sessionId)
         this.#places.leave(root, taskId)
       }
     }
     const caller = parseSubSessionId(parentId)
     const end = await (caller ? this.#places.whileAway(root, caller.agentId, signal, work) : work())
-    if (!end) throw new Error('Delegated agent finished without a result.')
     const { finishReason, iterations, usage } = end
     const text = truncateMiddleByChars(end.text, COMMAND_OUTPUT_LIMIT, TRUNCATE_MARKER_DEFAULT)
     const answer = finishReason === 'error' ? { error: text } : { text }
     return { taskId, finishReason, ...answer, subagentSessionId: sessionId, iterations, usage }
+  }
+
+  /** Where a model of a profile fails, the next one goes on in the same conversation. */
+  async #work(
+    sessionId: string,
+    { task, models, name, config, narrowScope, source }: Order,
+    { sessionId: parentId, agentId, runId = parentId, signal }: AgentToolContext,
+  ): Promise<TurnResult> {
+    const { provider = '', model = '' } = (await this.#host.getSession(parentId)) ?? {}
+    const choose = (wanted: WantedModel) => resolveAgentModel({ providerId: provider, modelId: model }, wanted, source)
+    const run = async ({ connection }: ChosenModel, prompt: string): Promise<TurnResult> => {
+      const parent = { sessionId: parentId, agentId }
+      await this.#host.startSubAgent({ sessionId, parent, config: { ...connection, ...config }, narrowScope })
+      try {
+        const end = await this.#host.send({ sessionId, prompt, signal })
+        if (!end) throw new Error('Delegated agent finished without a result.')
+        return end
+      } finally {
+        await this.#host.stopSession(sessionId)
+      }
+    }
+    if (name === undefined) return run(await choose(models[0] ?? {}), task)
+    const end = await runOnModels({
+      name,
+      task,
+      models,
+      failures: this.#failures,
+      runId,
+      choose,
+      run,
+      onSwitch({ providerId, modelId }, from, reason) {
+        const facts = { profile: name, from, providerId, modelId, reason }
+        leveledLog(source.logger, 'info', 'delegated agent switched model', facts)
+      },
+      isWorthAnotherModel: () => signal?.aborted !== true,
+    })
+    if ('failure' in end) throw new Error(end.failure)
+    return end
   }
 }

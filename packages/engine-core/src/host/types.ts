@@ -12,6 +12,8 @@ import type {
   ToolApprovalRequest,
   ToolPolicies,
 } from '@loomdesk/engine-shared'
+import type { PathScope } from '../access/index.ts'
+import type { AgentModelSource, ConfiguredAgentConfig } from '../agents/index.ts'
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import type { CompactionSettings } from '../extensions/context/index.ts'
 import type { FeatureFlagsService } from '../feature-flags/index.ts'
@@ -81,7 +83,7 @@ export interface RuntimeCapabilities {
 }
 
 /** What a session's agent works with: the agent's own settings, apart from those that the host takes care of. */
-export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
+export interface SessionConfig extends Omit<AgentConfig, HostSetting>, AgentModelSource {
   /** Where the agent works. */
   cwd: string
   /** The folder that its files must lie in, and that mentions of files refer to. `cwd` when absent. */
@@ -94,6 +96,8 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting> {
   enableTools?: boolean
   /** False keeps the agent from handing parts of its work to others. */
   enableSpawnAgent?: boolean
+  /** Agents that people have described. Each is a tool that the agent finds. */
+  configuredAgentProfiles?: readonly ConfiguredAgentConfig[]
   /** Keeps the files of the workspace as each turn finds them, where it lies in a git repository. */
   checkpoint?: { enabled: boolean }
   /** Which built-in tools some models get in place of others. The engine's own rules when absent, none for an empty list. */
@@ -260,6 +264,8 @@ export interface SubAgentInput {
   parent: ParentAgent
   /** What differs from its parent's configuration. */
   config?: Partial<SessionConfig>
+  /** Takes away some of what is open to its parent, where that has a scope. */
+  narrowScope?: (scope: PathScope) => PathScope
 }
 
 /** The agent that has started another one, and the live session in which it works. */

@@ -1,4 +1,4 @@
-import type { WantedModel } from './agentModels.ts'
+import type { WantedModel } from './agentModel.ts'
 
 /** After so many failures in one turn of the conversation, a model is not tried again before the next one. */
 export const PROFILE_MODEL_FAILURE_LIMIT = 2

@@ -1,11 +1,11 @@
 import { resolve } from 'node:path'
-import { narrowScopeForProfile, parsePathRules, type PathRule, type PathScope } from '@loomdesk/engine-core'
-import type { ConfiguredAgent } from '../profiles/index.ts'
+import { narrowScopeForProfile, parsePathRules, type PathRule, type PathScope } from '../access/index.ts'
+import type { ConfiguredAgentConfig } from './agentConfigFile.ts'
 
 /** Leaves an agent what its profile does, of all that is open to its chat. What the profile forbids, nobody allows. */
 export function narrowToProfile(
   scope: PathScope,
-  { rules: texts, read, write }: NonNullable<ConfiguredAgent['permissions']>,
+  { rules: texts, read, write }: NonNullable<ConfiguredAgentConfig['permissions']>,
   workspaceRoot: string,
 ): PathScope {
   const { rules, errors } = parsePathRules(texts, 'profile')

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import { decidePathAccess, type PathScope } from '@loomdesk/engine-core'
 import { expect, test } from 'vitest'
-import { useFolder } from '../../../test/support/folder.ts'
+import { useFolder } from '../../../../test/support/folder.ts'
+import { decidePathAccess, type PathScope } from '../access/index.ts'
 import { narrowToProfile } from './profileScope.ts'
 
 test('what a profile forbids is closed, whatever the project allows, and so is all outside when it cannot be read', () => {
