@@ -174,7 +174,9 @@ export class ActiveSession {
       onDeferredFailure: (error) => this.#reportUnsaved(error),
     })
     this.#reportCreation(stored !== undefined)
-    this.#workspaceReport = reportWorkspace(config.telemetry, resolveWorkspacePath(config))
+    this.#workspaceReport = reportWorkspace(config.telemetry, resolveWorkspacePath(config)).catch((error: unknown) => {
+      reports.warn('session.workspace', 'The workspace of a session could not be reported', error, { sessionId })
+    })
   }
 
   get parent(): ParentAgent | undefined {

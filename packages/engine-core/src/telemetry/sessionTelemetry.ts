@@ -4,6 +4,7 @@ import {
   captureWorkspaceInitialized,
   CORE_TELEMETRY_EVENTS,
   type TelemetryService,
+  withTimeout,
 } from '@loomdesk/engine-shared'
 import { buildWorkspaceMetadataWithInfo, type WorkspaceMetadata } from '../git/index.ts'
 import type { EnrichedPrompt } from '../search/index.ts'
@@ -22,10 +23,14 @@ interface WorkspaceStart extends Pick<WorkspaceMetadata, 'durationMs' | 'initErr
 const initializedWorkspaces = new Set<string>()
 const failedWorkspaces = new Set<string>()
 
+const LOOKING_MS = 10_000
+
 /** Looks at the workspace of a session when this process meets it for the first time. */
 export async function reportWorkspace(telemetry: Telemetry, rootPath: string): Promise<void> {
   if (!telemetry || initializedWorkspaces.has(digest(rootPath))) return
-  const workspace = await buildWorkspaceMetadataWithInfo(rootPath)
+  const looking = buildWorkspaceMetadataWithInfo(rootPath)
+  // A session waits for this at its end, and git for ever on a drive that does not answer.
+  const workspace = await withTimeout(looking, LOOKING_MS, `${rootPath} does not answer.`)
   emitWorkspaceLifecycleTelemetry(telemetry, { rootPath, ...workspace })
 }
 
