@@ -45,10 +45,13 @@ export class DocumentWatcher {
     if (this.#watched.size > MAX_WATCHED) this.#end(oldest!)
   }
 
-  /** For what the application itself has changed: a library begins with its first file, which nobody can watch before. */
-  note(realPath: string): void {
+  /**
+   * For what the application itself has changed: a library begins with its first file, which nobody can watch before. Without
+   * a path, all may have changed.
+   */
+  note(realPath?: string): void {
     for (const watched of this.#watched.values()) {
-      if (isPathInside(watched.root, realPath)) this.#await(watched)
+      if (realPath === undefined || isPathInside(watched.root, realPath)) this.#await(watched)
     }
   }
 

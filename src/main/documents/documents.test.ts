@@ -179,6 +179,22 @@ test('nobody overwrites what they have not read, and a text keeps its encoding',
   })
 })
 
+test('patches refer to the text as it was, and one that does not fit keeps all from being written', async () => {
+  const library = await openService().open({ sessionId: 'alone' })
+  await library.write('a.md', 'hola mundo')
+  const patch = (...ranges: [start: number, end: number, text: string][]) =>
+    library.patch(
+      'a.md',
+      ranges.map(([start, end, text]) => ({ start, end, text })),
+    )
+  await patch([0, 1, 'H'], [5, 5, 'gran '], [5, 10, 'mar'])
+  expect((await library.read('a.md')).content).toBe('Hola gran mar')
+  for (const wrong of [[5, 14, ''] as const, [-1, 2, ''] as const, [0, 6, ''] as const, [1.5, 2, ''] as const]) {
+    await expect(patch([5, 6, 'x'], [...wrong])).rejects.toThrow('Parche fuera de rango')
+  }
+  expect((await library.read('a.md')).content).toBe('Hola gran mar')
+})
+
 test('documents are moved, copied in and thrown away, but never over others', async () => {
   const invoke = await open()
   write(['docs/a/b.md', 'b'], ['docs/c.md', 'c'], ['photo.png', 'png'])
@@ -222,6 +238,10 @@ test('interfaces hear of changes where git looks away, and of the first document
   await invoke('documents:list', { sessionId: 'alone' })
   await invoke('documents:write', { sessionId: 'alone', path: 'first.md', content: '' })
   await expect.poll(changes).toContainEqual({ sessionId: 'alone' })
+
+  base.events.length = 0
+  base.broadcast({ kind: 'folders-updated', payload: { folderPath: folder } })
+  await expect.poll(changes).toEqual(expect.arrayContaining([{ folderPath: folder }, { sessionId: 'alone' }]))
 })
 
 test('a linked folder is read, perhaps written, and known again', async () => {

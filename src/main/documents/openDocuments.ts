@@ -170,6 +170,10 @@ export function openDocuments({ projects, ...base }: Needs) {
       },
     ],
   }
+  // A person may have chosen another place for the documents of a folder.
+  const stopListening = base.onEvent(({ kind }) => {
+    if (kind === 'folders-updated') watcher.note()
+  })
   let stopCleanup: (() => void) | undefined
   return {
     sessionModule,
@@ -186,6 +190,7 @@ export function openDocuments({ projects, ...base }: Needs) {
       stopCleanup = startTemporaryCleanup(base)
     },
     dispose() {
+      stopListening()
       stopCleanup?.()
       indexes.dispose()
       watcher.closeAll()

@@ -120,10 +120,13 @@ export class OpenLibrary {
     if (binary) throw invalidOperation(`No se puede aplicar un parche a un binario: "${path}"`)
     if (truncated) throw invalidOperation(`El documento "${path}" supera el límite de edición`)
     let text = content
-    for (const { start, end, text: added } of patches.toSorted((a, b) => b.start - a.start)) {
+    // From the end on, so that each one finds its place, and none what another one has written.
+    let limit = content.length
+    for (const { start, end, text: added } of patches.toSorted((a, b) => b.start - a.start || b.end - a.end)) {
       const isInside = Number.isInteger(start) && Number.isInteger(end) && start >= 0 && start <= end
-      if (!isInside || end > text.length) throw invalidOperation(`Parche fuera de rango en "${path}"`)
+      if (!isInside || end > limit) throw invalidOperation(`Parche fuera de rango en "${path}"`)
       text = text.slice(0, start) + added + text.slice(end)
+      limit = start
     }
     return this.write(path, text, { encoding, expectedDigest: expected.expectedDigest ?? digest })
   }
