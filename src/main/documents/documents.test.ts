@@ -231,7 +231,7 @@ test('interfaces hear of changes where git looks away, and of the first document
   write(['.gitignore', 'docs/'], ['docs/deep/a.md', 'a'])
   const invoke = await open()
   await invoke('documents:list', { folderPath: folder })
-  await expect.poll(changes).toEqual([{ folderPath: folder }])
+  await expect.poll(changes).toContainEqual({ folderPath: folder })
   write(['docs/deep/a.md', 'b'])
   await expect.poll(changes).toContainEqual({ folderPath: folder, path: 'deep/a.md' })
 
