@@ -5,6 +5,7 @@ import { openAgents } from './agents/index.ts'
 import { openAnalysis } from './analysis/index.ts'
 import { openApprovals } from './approvals/index.ts'
 import { openAttachments } from './attachments/index.ts'
+import { openBrowser, type BrowserDesktop } from './browser/index.ts'
 import { openCheckpoints } from './checkpoints/index.ts'
 import { openComments } from './comments/index.ts'
 import { openConfig } from './config/index.ts'
@@ -55,6 +56,8 @@ interface HostNeeds {
   appDataDir?: string
   /** Shows a web address in the person's own browser. */
   openExternal(url: string): Promise<void>
+  /** What the built-in browser needs of a window. */
+  browser?: BrowserDesktop
   /** Signs somebody else in than the account service would, such as a pretend person. */
   openAccount?: OpenAccount
   /** Opens services beside those of the application, or in the place of one with the same name. */
@@ -183,6 +186,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     analysis: openAnalysis(world),
     git,
     terminal: openTerminal({ ...world, registry: sessions.ptySurfaces }),
+    browser: openBrowser({ ...world, registry: sessions.browserSurfaces, desktop: host.browser }),
     usage: openUsage(world),
     vision: openVision(world),
     dictation: openDictation(world),

@@ -248,6 +248,9 @@ class Pages {
       this.#pages.delete(id)
       if (method === 'Target.targetCrashed') page?.close()
       page?.end(method === 'Target.targetCrashed' ? 'The page has crashed.' : 'The page is closed.')
+    } else if (method === 'Target.targetInfoChanged' && sessionId === undefined) {
+      const { targetId } = params['targetInfo'] as { targetId: string }
+      this.#pages.get(targetId)?.tell({ method, params })
     } else if (sessionId !== undefined) {
       for (const page of this.#pages.values()) page.receive({ method, params, sessionId })
     }
@@ -296,6 +299,10 @@ class EmbeddedPage implements EmbeddedView {
     const frame = event.params['sessionId'] as string
     if (event.method === 'Target.attachedToTarget') this.#sessions.add(frame)
     if (event.method === 'Target.detachedFromTarget') this.#sessions.delete(frame)
+    this.tell(event)
+  }
+
+  tell(event: DevToolsEvent): void {
     this.#events.emit('event', event)
   }
 

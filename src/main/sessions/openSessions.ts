@@ -38,6 +38,7 @@ export function openSessions(needs: Needs) {
   return {
     manager,
     ptySurfaces: surfaces.ptys,
+    browserSurfaces: surfaces.browsers,
     settings: [defaultMode, effortPreference, modelContextWindow, contextTiers],
     channels: {
       ...buildSessionHandlers({ ...needs, sessions: manager }),

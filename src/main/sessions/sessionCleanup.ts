@@ -102,7 +102,8 @@ export class SessionCleanup {
     await closeForAll(modules, sessionId, 'deleted')
     // What processes have left that no longer run.
     await surfaces.ptys.cleanupPtys(sessionId)
-    await surfaces.browsers.cleanupBrowsers(sessionId, () => {})
+    // The browser has cleared what pages have stored, where there is one. Otherwise this fails.
+    await surfaces.browsers.cleanupBrowsers(sessionId)
   }
 
   #removalsOf({ sessionId, removeWorktree, worktreePath }: DeletionTarget): SessionRemoval[] {

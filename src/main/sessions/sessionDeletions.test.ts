@@ -48,7 +48,11 @@ function startApplication(run = 'first', others: readonly SessionModule[] = []) 
   const turns = (sessionId: string) => join(dataDir, 'turns', `${sessionId}.json`)
   const modules: SessionModule[] = [
     {
-      close: () => step('surfaces'),
+      async close(sessionId, reason) {
+        await step('surfaces')
+        // As the built-in browser does.
+        if (reason === 'deleted') await surfaces.browsers.cleanupBrowsers(sessionId, () => {})
+      },
       removal: {
         name: 'turns',
         async remove([sessionId = '']) {

@@ -26,6 +26,8 @@ export interface MainWindow {
   show(): void
   /** Sends one event to the page. What comes while there is no page is lost: the next one reads how things stand. */
   send(event: unknown): void
+  /** The same for a picture of a page beside it. */
+  sendPicture(picture: Uint8Array): void
 }
 
 const reopeningIntervalMs = 60_000
@@ -47,6 +49,7 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow
       window.focus()
     },
     send: (event) => window.send(event),
+    sendPicture: (picture) => window.sendPicture(picture),
   }
 
   async function open(): Promise<ShellWindow> {

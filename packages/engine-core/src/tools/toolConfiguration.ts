@@ -8,6 +8,7 @@ export const defaultToolFlags = {
   enableNotebook: true,
   enableBash: true,
   enableWebFetch: true,
+  enableBrowser: true,
   enableApplyPatch: false,
   enableEditor: true,
   enableSkills: true,

@@ -1,4 +1,5 @@
 import type { AgentTool, ToolDeclaration } from '@loomdesk/engine-shared'
+import { browserDeclarations, createBrowserTools } from './browserTools.ts'
 import { createApplyPatchTool, createEditorTool, declareApplyPatch, declareEditor } from './editingTools.ts'
 import {
   createBackgroundActionTools,
@@ -191,6 +192,20 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
     },
     declarations: { fetch_web_content: () => webFetchDeclaration },
     create: ({ webFetch }, config) => [config.enableWebFetch && webFetch && createWebFetchTool(webFetch, config)],
+  },
+  {
+    descriptor: {
+      id: 'browser',
+      description: 'Uses web pages in the built-in browser as a person does: opens, reads, clicks and fills them in.',
+      category: 'web',
+      permissions: ['browser.read', 'browser.interact', 'network.read'],
+      headlessToolNames: Object.keys(browserDeclarations),
+      keywords: ['web', 'site', 'page', 'click', 'form', 'login', 'screenshot', 'tab', 'console', 'test', 'ui'],
+    },
+    declarations: Object.fromEntries(
+      Object.entries(browserDeclarations).map(([name, declaration]) => [name, () => declaration]),
+    ),
+    create: (executors, config) => (config.enableBrowser ? createBrowserTools(executors) : []),
   },
   {
     descriptor: {

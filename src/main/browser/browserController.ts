@@ -1,0 +1,545 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { EmbeddedView } from '@loomdesk/desktop-shell'
+import { formatError, withTimeout } from '@loomdesk/engine-shared'
+import type { PageDialog, PageSize } from '@loomdesk/ipc/areas/browser'
+import { describeNetworkError, isNetworkDisconnectError } from './networkErrors.ts'
+import { PageFrames, type PageNode } from './pageFrames.ts'
+import { chooseOption, prepareTyping, setValue } from './pageScripts.ts'
+import { validateUrlSsrf } from './urlCheck.ts'
+
+export const DEFAULT_BROWSER_VIEWPORT: PageSize = { width: 1280, height: 800 }
+const BROWSER_NAVIGATION_TIMEOUT_MS = 30_000
+const BROWSER_NAVIGATION_RETRY_DELAYS_MS: readonly number[] = [1000, 2000, 3000, 4000, 5000]
+const BROWSER_SCREENSHOT_TIMEOUT_MS = 30_000
+const PICK_TIMEOUT_MS = 120_000
+/** Pages can log without end. The newest entries stay. */
+const MAX_ENTRIES = 500
+const MAX_ENTRY_LENGTH = 4000
+
+export interface PageState {
+  url: string
+  title: string
+  loading: boolean
+}
+
+export interface ControllerNeeds {
+  /** Whether the person sees the page now, and can answer it. */
+  isInView(): boolean
+  /** The page has changed its state, or asks something. */
+  onChange(): void
+  /** The page lets the person choose files. */
+  onFileChooser(isMultiple: boolean): void
+}
+
+interface NavigateOptions {
+  retryDelaysMs?: readonly number[]
+  signal?: AbortSignal
+}
+
+/** Drives one page: reads it as an outline, clicks, types, and listens to it. It works whether or not anybody sees the page. */
+export class BrowserController {
+  readonly view: EmbeddedView
+  readonly frames: PageFrames
+  /** Whose step the page follows. What an agent's step loads is checked, wherever it leads. */
+  driver: 'agent' | 'person' = 'person'
+  readonly #needs: ControllerNeeds
+  readonly #prepared: Promise<unknown>
+  readonly #console: string[] = []
+  readonly #network: string[] = []
+  #viewport = DEFAULT_BROWSER_VIEWPORT
+  #state: PageState = { url: '', title: '', loading: false }
+  #history = { canGoBack: false, canGoForward: false }
+  #dialog: PageDialog | undefined
+  /** Fails when the page begins to wait for the person. */
+  #awake = Promise.withResolvers<never>()
+  /** The documents of which all is there but pictures and the like, by the browser's id for their load. */
+  readonly #readyDocuments = new Set<string>()
+  #refusal: string | undefined
+  /** The field for which the person chooses files, with its session. */
+  #fileField: { backendNodeId: number; sessionId: string } | undefined
+  #pick: ((node: PageNode | undefined) => void) | undefined
+
+  constructor(view: EmbeddedView, needs: ControllerNeeds) {
+    this.view = view
+    this.#needs = needs
+    this.#awake.promise.catch(() => {})
+    this.frames = new PageFrames(view, (sessionId) => void this.#prepareSession(sessionId))
+    view.on('event', ({ method, params, sessionId = '' }) => this.#receive(method, params, sessionId))
+    view.on('closed', () => this.cancelPickElement())
+    this.#prepared = this.#prepare()
+    this.#prepared.catch(() => {})
+  }
+
+  get state(): PageState {
+    return this.#state
+  }
+  get viewport(): PageSize {
+    return this.#viewport
+  }
+  get dialog(): PageDialog | undefined {
+    return this.#dialog
+  }
+
+  navigationState(): { canGoBack: boolean; canGoForward: boolean } {
+    return this.#history
+  }
+
+  async setViewport(width: number, height: number): Promise<void> {
+    if (!(width > 0 && height > 0 && Number.isFinite(width + height))) {
+      throw new Error(`Tamaño de viewport inválido: ${width}x${height} (ancho y alto deben ser > 0)`)
+    }
+    this.#viewport = { width: Math.round(width), height: Math.round(height) }
+    await this.#ensureReady()
+  }
+
+  /** Resolves once the page can be read. Pictures and the like may still come. */
+  async navigate(
+    url: string,
+    { retryDelaysMs = BROWSER_NAVIGATION_RETRY_DELAYS_MS, signal }: NavigateOptions = {},
+  ): Promise<void> {
+    for (let retries = 0; ; retries++) {
+      try {
+        await this.#whileAwake(() => this.#load(url, signal))
+        return
+      } catch (error) {
+        signal?.throwIfAborted()
+        const message = formatError(error)
+        const isDisconnected = isNetworkDisconnectError(error)
+        const delay = retryDelaysMs[retries]
+        if (!isDisconnected) throw new Error(`Error al navegar a ${url}: ${message}`, { cause: error })
+        if (delay === undefined) {
+          const tries = retries > 0 ? ` tras ${retries} reintentos` : ''
+          throw new Error(`Error de desconexión al navegar a ${url}${tries}: ${message}`, { cause: error })
+        }
+        await sleep(delay, undefined, { signal })
+      }
+    }
+  }
+
+  readPage(): Promise<{ yaml: string; refCount: number }> {
+    return this.#whileAwake(() => this.frames.read())
+  }
+
+  click(ref: string): Promise<void> {
+    return this.#whileAwake(async () => {
+      const node = this.frames.requireNode(ref)
+      if (await this.frames.call(node, chooseOption)) return
+      const place = { ...(await this.frames.reach(node, ref)), button: 'left', clickCount: 1 }
+      await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mouseMoved', button: 'none' })
+      await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mousePressed' })
+      await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mouseReleased' })
+    })
+  }
+
+  /** Replaces what stands in a field. A line feed at the end presses Enter in a field of one line. */
+  type(ref: string, text: string): Promise<void> {
+    return this.#whileAwake(async () => {
+      const node = this.frames.requireNode(ref)
+      const { backendNodeId, sessionId } = node
+      await this.view.send('DOM.scrollIntoViewIfNeeded', { backendNodeId }, sessionId).catch(() => {})
+      const kind = await this.frames.call(node, prepareTyping)
+      if (kind === 'value') {
+        await this.frames.call(node, setValue, text.trim())
+        return
+      }
+      const isSent = kind === 'line' && text.endsWith('\n')
+      const line = isSent ? text.replace(/\r?\n$/, '') : text
+      if (line === '' && kind !== 'other') await this.#pressKey('Backspace', 8)
+      else await this.view.send('Input.insertText', { text: line }, sessionId)
+      if (isSent) await this.#pressKey('Enter', 13, '\r')
+    })
+  }
+
+  readConsole(): { entries: string[] } {
+    return { entries: this.#console.splice(0) }
+  }
+
+  readNetwork(): { entries: string[] } {
+    return { entries: this.#network.splice(0) }
+  }
+
+  /** Lets the person point at something in the page. */
+  async pickElement(timeoutMs = PICK_TIMEOUT_MS): Promise<{ ref: string; description: string } | null> {
+    if (this.#pick) throw new Error('Ya hay una selección de elemento en marcha en esta pestaña')
+    const { promise, resolve } = Promise.withResolvers<PageNode | undefined>()
+    this.#pick = resolve
+    const timer = setTimeout(() => resolve(undefined), timeoutMs)
+    const highlightConfig = {
+      showInfo: true,
+      contentColor: { r: 111, g: 168, b: 220, a: 0.35 },
+      borderColor: { r: 59, g: 130, b: 246, a: 0.9 },
+    }
+    try {
+      await this.#whileAwake(() => this.#inspect({ mode: 'searchForNode', highlightConfig }))
+      const node = await promise
+      if (!node) return null
+      const { backendNodeId, sessionId } = node
+      const found = await this.view.send<{ node: DescribedNode }>('DOM.describeNode', { backendNodeId }, sessionId)
+      return { ref: this.frames.nameNode(node, 'pick'), description: describirNodo(found.node) }
+    } finally {
+      clearTimeout(timer)
+      this.#pick = undefined
+      await this.#inspect({ mode: 'none', highlightConfig }).catch(() => {})
+    }
+  }
+
+  cancelPickElement(): void {
+    this.#pick?.(undefined)
+  }
+
+  /** One pixel for each of the page's, however dense the screen is. */
+  screenshot(): Promise<{ pngBase64: string }> {
+    return this.#whileAwake(async () => {
+      const { data } = await withTimeout(
+        this.view.send<{ data?: string }>('Page.captureScreenshot', { format: 'png' }),
+        BROWSER_SCREENSHOT_TIMEOUT_MS,
+        'El navegador no pudo pintar la captura en 30 segundos. Abre su pestaña en el panel y vuelve a intentarlo.',
+      )
+      if (!data) throw new Error('No se pudo capturar la foto de la página')
+      return { pngBase64: await shrink(data, this.#viewport.width) }
+    })
+  }
+
+  goBack(): Promise<void> {
+    return this.#step(-1)
+  }
+
+  goForward(): Promise<void> {
+    return this.#step(1)
+  }
+
+  async reload(): Promise<void> {
+    await this.#whileAwake(() => this.view.send('Page.reload'))
+  }
+
+  async answerDialog(accept: boolean, promptText?: string): Promise<void> {
+    if (!this.#dialog) return
+    await this.view.send('Page.handleJavaScriptDialog', { accept, promptText })
+    this.#wake()
+  }
+
+  async chooseFiles(files: readonly string[]): Promise<void> {
+    if (!this.#fileField) throw new Error('The page takes no files any more.')
+    const { backendNodeId, sessionId } = this.#fileField
+    this.#fileField = undefined
+    await this.view.send('DOM.setFileInputFiles', { files, backendNodeId }, sessionId)
+  }
+
+  /** Nobody sees the page any more who could answer. */
+  leaveView(): void {
+    if (this.#dialog) void this.#answerAlone(this.#dialog)
+  }
+
+  dispose(): void {
+    this.cancelPickElement()
+    this.view.close()
+  }
+
+  async #prepare(): Promise<void> {
+    const { sessionId } = this.view
+    await Promise.all([
+      this.#applyViewport(),
+      this.view.send('Page.setLifecycleEventsEnabled', { enabled: true }),
+      // Otherwise a page behind another one stands still.
+      this.view.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+      this.view.send('Page.setInterceptFileChooserDialog', { enabled: true }),
+      this.#prepareSession(sessionId),
+    ])
+  }
+
+  /** Also for the frames of other sites. They all wait until this is done. */
+  async #prepareSession(sessionId: string): Promise<void> {
+    const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
+    const commands: [string, object?][] = [
+      ['Page.enable'],
+      ['DOM.enable'],
+      ['Runtime.enable'],
+      ['Log.enable'],
+      ['Network.enable'],
+      ['Overlay.enable'],
+      ['Fetch.enable', { patterns: [{ resourceType: 'Document' }] }],
+      ['Target.setAutoAttach', attach],
+      ['Runtime.runIfWaitingForDebugger'],
+    ]
+    // Workers know only some of them.
+    await Promise.allSettled(commands.map(([method, parameters]) => this.view.send(method, parameters, sessionId)))
+  }
+
+  async #ensureReady(): Promise<void> {
+    await this.#prepared
+    // A page in another process may have lost it.
+    await this.#applyViewport()
+  }
+
+  async #applyViewport(): Promise<void> {
+    // A factor of 0 is that of the screen.
+    const size = { ...this.#viewport, deviceScaleFactor: 0, mobile: false }
+    await this.view.send('Emulation.setDeviceMetricsOverride', size)
+  }
+
+  /** A page that asks the person something answers nobody until it has its answer. */
+  async #whileAwake<Result>(work: () => Promise<Result>): Promise<Result> {
+    const run = async () => {
+      await this.#ensureReady()
+      return work()
+    }
+    return Promise.race([this.#awake.promise, run()])
+  }
+
+  async #load(url: string, signal: AbortSignal | undefined): Promise<void> {
+    this.#refusal = undefined
+    const stopped = Promise.withResolvers<never>()
+    const stop = () => stopped.reject(signal?.reason)
+    signal?.addEventListener('abort', stop)
+    const load = async () => {
+      const answer = await this.view.send<NavigationAnswer>('Page.navigate', { url })
+      if (this.#refusal !== undefined) throw new Error(this.#refusal)
+      // The browser has a file for the person now, and the page stays.
+      if (answer.isDownload) return
+      if (answer.errorText) throw new Error(`La página no pudo cargarse: ${describeNetworkError(answer.errorText)}`)
+      // None for another place in the same page.
+      if (answer.loaderId !== undefined) await this.#waitForDocument(answer.loaderId)
+    }
+    try {
+      await withTimeout(
+        Promise.race([load(), stopped.promise]),
+        BROWSER_NAVIGATION_TIMEOUT_MS,
+        `Tiempo de espera agotado al conectar (${BROWSER_NAVIGATION_TIMEOUT_MS / 1000}s): comprueba la conexión de red.`,
+      )
+    } catch (error) {
+      this.view.send('Page.stopLoading').catch(() => {})
+      throw error
+    } finally {
+      signal?.removeEventListener('abort', stop)
+    }
+  }
+
+  /** Pictures, fonts and the like are not waited for. A page that at once leads elsewhere has been ready, too. */
+  #waitForDocument(loaderId: string): Promise<void> {
+    return new Promise((resolve) => {
+      const check = () => {
+        if (!this.#readyDocuments.has(loaderId)) return
+        stop()
+        resolve()
+      }
+      const stop = this.view.on('event', check)
+      check()
+    })
+  }
+
+  async #step(distance: 1 | -1): Promise<void> {
+    await this.#whileAwake(async () => {
+      const { currentIndex, entries } = await this.#readHistory()
+      const entry = entries[currentIndex + distance]
+      if (entry) await this.view.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+    })
+  }
+
+  #readHistory(): Promise<PageHistory> {
+    return this.view.send<PageHistory>('Page.getNavigationHistory')
+  }
+
+  async #inspect(mode: object): Promise<void> {
+    const answers = this.frames.sessions.map((sessionId) => this.view.send('Overlay.setInspectMode', mode, sessionId))
+    await Promise.all(answers)
+  }
+
+  async #pressKey(key: string, windowsVirtualKeyCode: number, text?: string): Promise<void> {
+    const press = { key, code: key, windowsVirtualKeyCode }
+    await this.view.send('Input.dispatchKeyEvent', { ...press, type: text ? 'keyDown' : 'rawKeyDown', text })
+    await this.view.send('Input.dispatchKeyEvent', { ...press, type: 'keyUp' })
+  }
+
+  #receive(method: string, params: Record<string, unknown>, sessionId: string): void {
+    const isMainFrame = params['frameId'] === this.view.targetId
+    switch (method) {
+      case 'Runtime.consoleAPICalled': {
+        const { type, args } = params as unknown as { type: string; args: RemoteValue[] }
+        note(this.#console, `[${type}] ${args.map(describeValue).join(' ')}`)
+        break
+      }
+      case 'Runtime.exceptionThrown': {
+        const { exceptionDetails } = params as { exceptionDetails: { text: string; exception?: RemoteValue } }
+        note(this.#console, `[error] ${exceptionDetails.exception?.description ?? exceptionDetails.text}`)
+        break
+      }
+      case 'Log.entryAdded': {
+        const { source, level, text, url } = (params as { entry: Record<string, string> }).entry
+        if (source === 'network') note(this.#console, `[${level}] ${text} ${withoutQuery(url ?? '')}`.trim())
+        break
+      }
+      case 'Network.requestWillBeSent': {
+        const { request } = params as { request: { method: string; url: string } }
+        note(this.#network, `${request.method} ${withoutQuery(request.url)}`)
+        break
+      }
+      case 'Fetch.requestPaused':
+        this.#decideRequest(params as unknown as PausedRequest, sessionId)
+        break
+      case 'Overlay.inspectNodeRequested': {
+        const backendNodeId = params['backendNodeId'] as number
+        this.frames.findFrame(sessionId, backendNodeId).then(
+          (frameId) => this.#pick?.({ sessionId, frameId, backendNodeId }),
+          () => this.#pick?.(undefined),
+        )
+        break
+      }
+      case 'Page.fileChooserOpened':
+        this.#fileField = { backendNodeId: params['backendNodeId'] as number, sessionId }
+        if (this.#needs.isInView()) this.#needs.onFileChooser(params['mode'] === 'selectMultiple')
+        break
+      case 'Page.lifecycleEvent':
+        if (isMainFrame && params['name'] === 'DOMContentLoaded') this.#readyDocuments.add(params['loaderId'] as string)
+        break
+      case 'Page.frameStartedLoading':
+      case 'Page.frameStoppedLoading':
+        if (isMainFrame) this.#change({ loading: method === 'Page.frameStartedLoading' })
+        break
+      case 'Target.targetInfoChanged': {
+        const { url, title, targetId } = params['targetInfo'] as PageState & { targetId: string }
+        // Frames of other sites tell of themselves as well.
+        if (targetId !== this.view.targetId) break
+        this.#change({ url, title })
+        void this.#followHistory()
+        break
+      }
+      case 'Page.javascriptDialogOpening':
+        this.#open(params as unknown as PageDialog)
+        break
+      case 'Page.javascriptDialogClosed':
+        this.#wake()
+        break
+    }
+  }
+
+  /** What an agent's step leads to is checked, also where a redirect or a frame leads on. The person may go anywhere. */
+  #decideRequest({ requestId, request, frameId }: PausedRequest, sessionId: string): void {
+    const verdict = this.driver === 'agent' && /^https?:/.test(request.url) ? validateUrlSsrf(request.url) : undefined
+    const isOpen = verdict?.allowed !== false
+    if (verdict?.allowed === false) {
+      const refusal = `Navegación bloqueada por seguridad: ${verdict.reason}`
+      note(this.#console, `[error] ${refusal}`)
+      if (frameId === this.view.targetId) this.#refusal = refusal
+    }
+    const answer = isOpen
+      ? this.view.send('Fetch.continueRequest', { requestId }, sessionId)
+      : this.view.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }, sessionId)
+    // The page may have left already.
+    answer.catch(() => {})
+  }
+
+  #open({ type, message, defaultPrompt }: PageDialog): void {
+    const dialog = { type, message, defaultPrompt }
+    if (!this.#needs.isInView()) {
+      void this.#answerAlone(dialog)
+      return
+    }
+    this.#dialog = dialog
+    this.#awake.reject(
+      new Error(`The page waits for the person, who has to answer its ${type} first: ${JSON.stringify(message)}`),
+    )
+    this.#needs.onChange()
+  }
+
+  /** Nobody is there to ask, so nothing is agreed to but to leave the page. */
+  async #answerAlone({ type, message }: PageDialog): Promise<void> {
+    const accept = type === 'alert' || type === 'beforeunload'
+    note(this.#console, `[${type}] ${message} (${accept ? 'accepted' : 'refused'}, as nobody sees the page)`)
+    await this.view.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+  }
+
+  #wake(): void {
+    if (!this.#dialog) return
+    this.#dialog = undefined
+    this.#awake = Promise.withResolvers()
+    this.#awake.promise.catch(() => {})
+    this.#needs.onChange()
+  }
+
+  async #followHistory(): Promise<void> {
+    try {
+      const { currentIndex, entries } = await this.#readHistory()
+      // Each page begins blank.
+      const first = entries[0]?.url === 'about:blank' ? 1 : 0
+      const history = { canGoBack: currentIndex > first, canGoForward: currentIndex < entries.length - 1 }
+      const { canGoBack, canGoForward } = this.#history
+      if (history.canGoBack === canGoBack && history.canGoForward === canGoForward) return
+      this.#history = history
+      this.#needs.onChange()
+    } catch {
+      // The page has closed.
+    }
+  }
+
+  #change(state: Partial<PageState>): void {
+    const next = { ...this.#state, ...state }
+    const { url, title, loading } = this.#state
+    if (next.url === url && next.title === title && next.loading === loading) return
+    this.#state = next
+    this.#needs.onChange()
+  }
+}
+
+async function shrink(pngBase64: string, width: number): Promise<string> {
+  const picture = Buffer.from(pngBase64, 'base64')
+  // The width stands behind the signature and the name of the first block.
+  if (picture.readUInt32BE(16) <= width) return pngBase64
+  // It takes long to load, and few screens need it.
+  const { default: sharp } = await import('sharp')
+  return (await sharp(picture).resize({ width }).png().toBuffer()).toString('base64')
+}
+
+interface NavigationAnswer {
+  errorText?: string
+  loaderId?: string
+  isDownload?: boolean
+}
+
+interface PageHistory {
+  currentIndex: number
+  entries: { id: number; url: string }[]
+}
+
+interface PausedRequest {
+  requestId: string
+  frameId: string
+  request: { url: string }
+}
+
+interface RemoteValue {
+  type: string
+  value?: unknown
+  description?: string
+}
+
+interface DescribedNode {
+  localName?: string
+  nodeName?: string
+  attributes?: readonly string[]
+}
+
+/** Answers a short name such as "button#send" or "div.card". */
+export function describirNodo(node?: DescribedNode): string {
+  const list = node?.attributes ?? []
+  const read = (name: string) => list.find((_, index) => index % 2 === 1 && list[index - 1] === name)?.trim()
+  const id = read('id')
+  const [firstClass] = read('class')?.split(/\s+/) ?? []
+  const name = (node?.localName || node?.nodeName || 'elemento').toLowerCase()
+  if (id) return `${name}#${id}`
+  return firstClass ? `${name}.${firstClass}` : name
+}
+
+function describeValue({ type, value, description }: RemoteValue): string {
+  if (type === 'string') return String(value)
+  return description ?? JSON.stringify(value) ?? type
+}
+
+/** Tokens stand in queries. */
+function withoutQuery(url: string): string {
+  return url.replace(/[?#].*$/s, '')
+}
+
+function note(entries: string[], entry: string): void {
+  entries.push(entry.slice(0, MAX_ENTRY_LENGTH))
+  if (entries.length > MAX_ENTRIES) entries.shift()
+}

@@ -1,0 +1,262 @@
+import type { EmbeddedViews } from '@loomdesk/desktop-shell'
+import type { EventEnvelope } from '@loomdesk/ipc'
+import type { BrowserTab, PageSize } from '@loomdesk/ipc/areas/browser'
+import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
+import { DEFAULT_BROWSER_VIEWPORT } from './browserController.ts'
+import { PageInput } from './pageInput.ts'
+import { PagePictures } from './pagePictures.ts'
+import { resolveBrowserOwner, SessionBrowser, type TabEntry } from './sessionBrowser.ts'
+
+export interface BrowserRegistry {
+  registerBrowser(sessionId: string, partitions: readonly string[]): void
+  cleanupBrowsers(sessionId: string, clearPartition?: (partition: string) => Promise<void>): Promise<void>
+}
+
+interface Needs {
+  views: Pick<EmbeddedViews, 'open' | 'clear'>
+  /** Remembers what has to be cleared with a session, also for the next start. */
+  registry: BrowserRegistry
+  broadcast(event: EventEnvelope): void
+  sendPicture(picture: Uint8Array): void
+  log: { error(details: object, message: string): void }
+  now(): number
+}
+
+const NO_TAB = 'No hay ninguna pestaña abierta todavía: navega primero con browser_navigate.'
+
+/** The built-in browser: the tabs of all sessions, and which of them the window shows. Whoever calls may be any agent of a session. */
+export class BrowserManager {
+  readonly #needs: Needs
+  readonly #sessions = new Map<string, SessionBrowser>()
+  readonly #deleted = new Set<string>()
+  readonly #bounds = new Map<string, PageSize>()
+  /** Tabs that agents have asked for and that are not there yet, by the caller's id. */
+  readonly #opening = new Map<string, Promise<TabEntry>>()
+  readonly #inputs = new WeakMap<TabEntry, PageInput>()
+  readonly #pictures: PagePictures
+  #attachedSessionId: string | undefined
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    this.#pictures = new PagePictures(needs.sendPicture)
+  }
+
+  // For agents: each acts on its own tab.
+
+  async navigate(callerId: string, url: string, signal?: AbortSignal): Promise<void> {
+    const { controller } = await this.#tabForAgent(callerId)
+    controller.driver = 'agent'
+    await controller.navigate(url, { signal })
+  }
+
+  readPage(callerId: string): Promise<{ yaml: string; refCount: number }> {
+    return this.#requireOwnTab(callerId).controller.readPage()
+  }
+
+  async click(callerId: string, ref: string): Promise<void> {
+    const { controller } = this.#requireOwnTab(callerId)
+    controller.driver = 'agent'
+    await controller.click(ref)
+  }
+
+  async type(callerId: string, ref: string, text: string): Promise<void> {
+    const { controller } = this.#requireOwnTab(callerId)
+    controller.driver = 'agent'
+    await controller.type(ref, text)
+  }
+
+  readConsole(callerId: string): { entries: string[] } {
+    return this.#requireOwnTab(callerId).controller.readConsole()
+  }
+
+  readNetwork(callerId: string): { entries: string[] } {
+    return this.#requireOwnTab(callerId).controller.readNetwork()
+  }
+
+  screenshot(callerId: string): Promise<{ pngBase64: string }> {
+    return this.#requireOwnTab(callerId).controller.screenshot()
+  }
+
+  listTabs(callerId: string): BrowserTab[] {
+    return this.#sessions.get(resolveBrowserOwner(callerId).rootSessionId)?.listTabs() ?? []
+  }
+
+  async tabCreate(callerId: string): Promise<{ tabId: string }> {
+    const { rootSessionId, agentKey } = resolveBrowserOwner(callerId)
+    const { tabId } = await this.#getOrCreate(rootSessionId).createTab(agentKey)
+    return { tabId }
+  }
+
+  setVisibleTab(callerId: string, tabId: string): void {
+    this.#requireBrowser(callerId).setVisibleTab(tabId)
+  }
+
+  tabClose(callerId: string, tabId: string): void {
+    this.#requireBrowser(callerId).closeTab(tabId)
+  }
+
+  /** Fails for the tab of another agent. */
+  requireOwner(callerId: string, tabId: string): void {
+    const { ownerAgentKey } = this.#requireBrowser(callerId).requireTab(tabId)
+    if (ownerAgentKey !== resolveBrowserOwner(callerId).agentKey) {
+      throw new Error(`The tab "${tabId}" belongs to another agent.`)
+    }
+  }
+
+  // For the person: the tab in view, whoever it belongs to.
+
+  findVisibleTab(sessionId: string): TabEntry | undefined {
+    return this.#sessions.get(sessionId)?.getVisibleTab()
+  }
+
+  requireVisibleTab(sessionId: string): TabEntry {
+    const tab = this.findVisibleTab(sessionId)
+    if (!tab) throw new Error('No tab is open.')
+    return tab
+  }
+
+  inputOf(sessionId: string): PageInput {
+    const tab = this.requireVisibleTab(sessionId)
+    let input = this.#inputs.get(tab)
+    if (!input) this.#inputs.set(tab, (input = new PageInput(tab.controller)))
+    return input
+  }
+
+  async browse(sessionId: string, url: string): Promise<void> {
+    const { controller } =
+      this.findVisibleTab(sessionId) ?? (await this.#getOrCreate(sessionId).createTab(MAIN_AGENT_KEY))
+    controller.driver = 'person'
+    // The page says itself what has failed, and the person tries again.
+    await controller.navigate(url, { retryDelaysMs: [] }).catch(() => {})
+  }
+
+  renameTab(sessionId: string, tabId: string, title: string): void {
+    this.#requireBrowser(sessionId).renameTab(tabId, title)
+  }
+
+  attach(sessionId: string): void {
+    if (this.#attachedSessionId !== sessionId) this.detach()
+    this.#attachedSessionId = sessionId
+    this.#pictures.restart()
+    this.#syncAttachedView()
+  }
+
+  /** The tab gets a usable size again, whatever the panel had. */
+  detach(sessionId = this.#attachedSessionId): void {
+    if (sessionId === undefined) return
+    const isAttached = this.#attachedSessionId === sessionId
+    if (isAttached) this.#attachedSessionId = undefined
+    this.#syncAttachedView()
+    const tab = this.findVisibleTab(sessionId)
+    tab?.controller.leaveView()
+    if (tab && !tab.fixedSize) this.#resize(sessionId, tab, DEFAULT_BROWSER_VIEWPORT)
+  }
+
+  setBounds(sessionId: string, { width, height }: PageSize): void {
+    this.#bounds.set(sessionId, { width, height })
+    this.#syncAttachedView()
+  }
+
+  setSize(sessionId: string, size: PageSize | undefined): void {
+    const tab = this.requireVisibleTab(sessionId)
+    tab.fixedSize = size
+    this.#resize(sessionId, tab, size ?? this.#bounds.get(sessionId) ?? DEFAULT_BROWSER_VIEWPORT)
+    this.#needs.broadcast({
+      kind: 'browser:tabUpdated',
+      sessionId,
+      payload: { tab: this.#requireBrowser(sessionId).describeTab(tab) },
+    })
+  }
+
+  drawn(): void {
+    this.#pictures.drawn()
+  }
+
+  /** Closes the tabs. What pages have stored stays. */
+  suspendSession(sessionId: string): void {
+    const browser = this.#sessions.get(sessionId)
+    this.#sessions.delete(sessionId)
+    this.#bounds.delete(sessionId)
+    browser?.disposeAll()
+    this.#syncAttachedView()
+  }
+
+  /** Removes also what pages have stored. It can be repeated, and finds what an earlier process has left. */
+  async destroySession(sessionId: string): Promise<void> {
+    // No call that is still on its way may begin anew.
+    this.#deleted.add(sessionId)
+    this.suspendSession(sessionId)
+    const { registry, views } = this.#needs
+    await registry.cleanupBrowsers(sessionId, (partition) => views.clear(partition))
+  }
+
+  disposeAll(): void {
+    this.#attachedSessionId = undefined
+    for (const sessionId of this.#sessions.keys()) this.suspendSession(sessionId)
+  }
+
+  #getOrCreate(sessionId: string): SessionBrowser {
+    if (this.#deleted.has(sessionId)) throw new Error(`Browser session ${sessionId} is being deleted.`)
+    const known = this.#sessions.get(sessionId)
+    if (known) return known
+    const partition = `persist:browser-${sessionId}`
+    const { broadcast, registry, views, now } = this.#needs
+    registry.registerBrowser(sessionId, [partition])
+    const browser = new SessionBrowser({
+      now,
+      openView: () => views.open(partition),
+      isShown: () => this.#attachedSessionId === sessionId,
+      onTabUpdated: (tab) => broadcast({ kind: 'browser:tabUpdated', sessionId, payload: { tab } }),
+      onFileChooser: (isMultiple) => broadcast({ kind: 'browser:fileChooser', sessionId, payload: { isMultiple } }),
+      onTabListChanged: (openedTabId) => {
+        this.#syncAttachedView()
+        broadcast({ kind: 'browser:tabList', sessionId, payload: { tabs: browser.listTabs(), openedTabId } })
+      },
+    })
+    this.#sessions.set(sessionId, browser)
+    return browser
+  }
+
+  #requireBrowser(callerId: string): SessionBrowser {
+    const browser = this.#sessions.get(resolveBrowserOwner(callerId).rootSessionId)
+    if (!browser) throw new Error(NO_TAB)
+    return browser
+  }
+
+  #requireOwnTab(callerId: string): TabEntry {
+    const { rootSessionId, agentKey } = resolveBrowserOwner(callerId)
+    const tab = this.#sessions.get(rootSessionId)?.getTabForAgent(agentKey)
+    if (!tab) throw new Error(NO_TAB)
+    return tab
+  }
+
+  #tabForAgent(callerId: string): Promise<TabEntry> {
+    const { rootSessionId, agentKey } = resolveBrowserOwner(callerId)
+    const browser = this.#getOrCreate(rootSessionId)
+    const known = browser.getTabForAgent(agentKey)
+    if (known) return Promise.resolve(known)
+    let opening = this.#opening.get(callerId)
+    if (!opening) {
+      opening = browser.createTab(agentKey).finally(() => this.#opening.delete(callerId))
+      this.#opening.set(callerId, opening)
+    }
+    return opening
+  }
+
+  /** Shows the one right page in the window, in the size of its place there. */
+  #syncAttachedView(): void {
+    const sessionId = this.#attachedSessionId
+    const tab = sessionId === undefined ? undefined : this.findVisibleTab(sessionId)
+    const bounds = sessionId === undefined ? undefined : this.#bounds.get(sessionId)
+    if (sessionId !== undefined && tab && bounds) this.#resize(sessionId, tab, tab.fixedSize ?? bounds)
+    this.#pictures.show(tab?.controller.view)
+  }
+
+  #resize(sessionId: string, { controller }: TabEntry, { width, height }: PageSize): void {
+    if (controller.viewport.width === Math.round(width) && controller.viewport.height === Math.round(height)) return
+    controller.setViewport(width, height).catch((error: unknown) => {
+      const details = { err: error, sessionId, width, height }
+      this.#needs.log.error(details, 'browser: no se pudo aplicar el viewport a la pestaña visible')
+    })
+  }
+}

@@ -1,0 +1,1 @@
+export { openBrowser, type BrowserDesktop } from './openBrowser.ts'

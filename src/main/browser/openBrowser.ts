@@ -1,0 +1,128 @@
+import type { EmbeddedViews } from '@loomdesk/desktop-shell'
+import { browserChannels } from '@loomdesk/ipc/areas/browser'
+import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
+import { serve } from '../ipc/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { createBrowserExecutors } from './browserExecutors.ts'
+import { BrowserManager, type BrowserRegistry } from './browserManager.ts'
+import { Downloads } from './downloads.ts'
+import { deleteChatScreenshots, ensureGitignored, saveScreenshot, sweepScreenshots } from './screenshotStore.ts'
+
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
+  sessions: Pick<SessionManager, 'resolveFolder' | 'store'>
+  registry: BrowserRegistry
+  /** What a desktop has for it. Without a window there is no browser. */
+  desktop?: BrowserDesktop
+}
+
+export interface BrowserDesktop {
+  views: EmbeddedViews
+  sendPicture(picture: Uint8Array): void
+}
+
+const refuse = () => Promise.reject(new Error('The built-in browser needs the desktop application.'))
+const noDesktop: BrowserDesktop = {
+  views: { open: refuse, clear: refuse, onDownload: () => () => {} },
+  sendPicture: () => {},
+}
+
+/** Opens the built-in browser, whose pages people and agents share. */
+export function openBrowser({ sessions, registry, desktop, broadcast, log, now }: Needs) {
+  const { views, sendPicture } = desktop ?? noDesktop
+  const manager = new BrowserManager({ views, registry, broadcast, sendPicture, log, now })
+  const downloads = new Downloads()
+  const tellOfDownloads = (sessionId: string) =>
+    broadcast({ kind: 'browser:downloads', sessionId, payload: { downloads: downloads.list(sessionId) } })
+  const stopFollowing = views.onDownload(({ partition, ...download }) => {
+    const sessionId = partition.replace('persist:browser-', '')
+    downloads.add(sessionId, download)
+    tellOfDownloads(sessionId)
+  })
+  const visible = (sessionId: string) => manager.requireVisibleTab(sessionId).controller
+
+  const channels = serve(browserChannels, {
+    'browser:attach': ({ sessionId }) => manager.attach(sessionId),
+    'browser:detach': ({ sessionId }) => manager.detach(sessionId),
+    'browser:drawn': () => manager.drawn(),
+    'browser:setBounds': ({ sessionId, ...bounds }) => manager.setBounds(sessionId, bounds),
+    'browser:setSize': ({ sessionId, size }) => manager.setSize(sessionId, size),
+    'browser:tabList': ({ sessionId }) => ({ tabs: manager.listTabs(sessionId) }),
+    async 'browser:tabCreate'({ sessionId }) {
+      const { tabId } = await manager.tabCreate(sessionId)
+      manager.setVisibleTab(sessionId, tabId)
+      return { tabId }
+    },
+    'browser:tabSelect': ({ sessionId, tabId }) => manager.setVisibleTab(sessionId, tabId),
+    'browser:tabClose': ({ sessionId, tabId }) => manager.tabClose(sessionId, tabId),
+    'browser:tabRename': ({ sessionId, tabId, title }) => manager.renameTab(sessionId, tabId, title),
+    'browser:navigate': ({ sessionId, url }) => manager.browse(sessionId, url),
+    'browser:goBack': ({ sessionId }) => visible(sessionId).goBack(),
+    'browser:goForward': ({ sessionId }) => visible(sessionId).goForward(),
+    'browser:reload': ({ sessionId }) => visible(sessionId).reload(),
+    'browser:answerDialog': ({ sessionId, accept, text }) => visible(sessionId).answerDialog(accept, text),
+    'browser:pickElement': ({ sessionId }) => visible(sessionId).pickElement(),
+    'browser:cancelPickElement': ({ sessionId }) => manager.findVisibleTab(sessionId)?.controller.cancelPickElement(),
+    'browser:screenshot': ({ sessionId }) => visible(sessionId).screenshot(),
+    'browser:saveAnnotation'({ sessionId, pngBase64 }) {
+      const workspaceRoot = sessions.resolveFolder(sessionId)
+      const path = saveScreenshot({ workspaceRoot, chatId: sessionId, agentKey: MAIN_AGENT_KEY, pngBase64 })
+      ensureGitignored(workspaceRoot)
+      return { path }
+    },
+    'browser:mouse': ({ sessionId, input }) => manager.inputOf(sessionId).mouse(input),
+    'browser:key': ({ sessionId, input }) => manager.inputOf(sessionId).key(input),
+    'browser:insertText': ({ sessionId, text }) => manager.inputOf(sessionId).insertText(text),
+    'browser:readSelection': async ({ sessionId }) => ({ text: await manager.inputOf(sessionId).readSelection() }),
+    'browser:fillField': ({ sessionId, value }) => manager.inputOf(sessionId).fillField(value),
+    'browser:chooseFiles': ({ sessionId, paths }) => visible(sessionId).chooseFiles(paths),
+    'browser:downloads': ({ sessionId }) => ({ downloads: downloads.list(sessionId) }),
+    async 'browser:keepDownload'({ sessionId, downloadId }) {
+      const path = await downloads.keep(sessionId, downloadId)
+      tellOfDownloads(sessionId)
+      return { path }
+    },
+    async 'browser:dropDownload'({ sessionId, downloadId }) {
+      await downloads.drop(sessionId, downloadId)
+      tellOfDownloads(sessionId)
+    },
+  })
+
+  const executors = createBrowserExecutors({ manager, resolveWorkspaceRoot: (id) => sessions.resolveFolder(id) })
+  const sessionModule: SessionModule = {
+    extendConfig: (_, config) => ({ ...config, toolExecutors: { ...config.toolExecutors, ...executors } }),
+    async close(sessionId, reason) {
+      if (reason === 'deleted') await manager.destroySession(sessionId)
+      // Every stop comes here, and tabs outlive those.
+      else if (sessions.store.rawRecord(sessionId)?.archived) manager.suspendSession(sessionId)
+    },
+    removal: {
+      name: 'screenshots',
+      listTargets: ({ id, workspaceRoot }) => [JSON.stringify([workspaceRoot, id])],
+      remove(targets) {
+        for (const target of targets) {
+          const [workspaceRoot, chatId] = JSON.parse(target) as [string, string]
+          deleteChatScreenshots(workspaceRoot, chatId)
+        }
+      },
+    },
+  }
+  return {
+    channels,
+    sessionModule: desktop ? sessionModule : { removal: sessionModule.removal! },
+    start() {
+      const chats = Map.groupBy(sessions.store.records(), ({ workspaceRoot }) => workspaceRoot)
+      for (const [workspaceRoot, listed] of chats) {
+        try {
+          sweepScreenshots({ workspaceRoot, liveChatIds: listed.map(({ id }) => id), now: now() })
+        } catch (error) {
+          log.warn({ err: error, workspaceRoot }, 'screenshot sweep failed')
+        }
+      }
+    },
+    dispose() {
+      stopFollowing()
+      manager.disposeAll()
+    },
+  }
+}

@@ -1,0 +1,86 @@
+import { withTimeout } from '@loomdesk/engine-shared'
+import type { ChannelRequest } from '@loomdesk/ipc'
+import type { PageReaction } from '@loomdesk/ipc/areas/browser'
+import type { BrowserController } from './browserController.ts'
+import { focusField, readPlace, readSelection, setValue } from './pageScripts.ts'
+
+type MouseInput = ChannelRequest<'browser:mouse'>['input']
+type KeyInput = ChannelRequest<'browser:key'>['input']
+
+/** A page that is busy tells nothing of a place, and what the person does there waits no longer. */
+const BUSY_MS = 300
+
+/** Hands a page what the person does in the window. */
+export class PageInput {
+  readonly #controller: BrowserController
+  /** A press asks the page first. What follows must not overtake it. */
+  #last: Promise<unknown> = Promise.resolve()
+
+  constructor(controller: BrowserController) {
+    this.#controller = controller
+  }
+
+  mouse(input: MouseInput): Promise<PageReaction> {
+    return this.#inTurn(async () => {
+      const isMove = input.type === 'mouseMoved'
+      if (!isMove) this.#controller.driver = 'person'
+      if (input.type === 'mousePressed' && input.button === 'left') {
+        const { field } = await this.#readPlace(input)
+        // The page would open its list where nobody sees it.
+        if (field) return { field }
+      }
+      this.#send('Input.dispatchMouseEvent', input)
+      return isMove ? { cursor: (await this.#readPlace(input)).cursor } : {}
+    })
+  }
+
+  key(input: KeyInput): Promise<PageReaction> {
+    return this.#inTurn(async () => {
+      this.#controller.driver = 'person'
+      const opensList = input.key === ' ' || (input.key === 'ArrowDown' && input.modifiers === 1)
+      if (opensList && input.type !== 'keyUp') {
+        const { field } = await this.#readPlace()
+        if (field) return { field }
+      }
+      this.#send('Input.dispatchKeyEvent', input)
+      return {}
+    })
+  }
+
+  async insertText(text: string): Promise<void> {
+    await this.#inTurn(async () => {
+      this.#controller.driver = 'person'
+      this.#send('Input.insertText', { text })
+      return {}
+    })
+  }
+
+  readSelection(): Promise<string> {
+    return this.#inTurn(() => this.#controller.frames.evaluate(readSelection))
+  }
+
+  /** For the field that the last reaction has named. */
+  async fillField(value: string | number): Promise<void> {
+    await this.#controller.frames.evaluateField(setValue, value)
+  }
+
+  async #readPlace(place?: MouseInput): Promise<PageReaction> {
+    const { frames } = this.#controller
+    const at = place && { x: place.x, y: place.y }
+    const found = withTimeout(frames.evaluate(readPlace, at), BUSY_MS, 'The page is busy.')
+    const reaction: PageReaction = await found.catch(() => ({}))
+    if (reaction.field) await frames.evaluateField(focusField)
+    return reaction
+  }
+
+  #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
+    const turn = this.#last.then(work)
+    this.#last = turn.catch(() => {})
+    return turn
+  }
+
+  /** The page answers once it has worked on it, which may take any time. */
+  #send(method: string, parameters: object): void {
+    this.#controller.view.send(method, parameters).catch(() => {})
+  }
+}

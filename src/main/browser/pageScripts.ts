@@ -1,0 +1,195 @@
+// These functions run in a page, as text: they may use nothing from outside themselves. They get a world of their own there, so
+// that the page cannot deceive them.
+
+/** What a page offers that Node.js lacks. */
+interface PageElement {
+  localName: string
+  type: string
+  value: string
+  min: string
+  max: string
+  step: string
+  id: string
+  className: unknown
+  innerText?: string
+  disabled?: boolean
+  readOnly?: boolean
+  multiple?: boolean
+  size?: number
+  selected: boolean
+  selectedIndex: number
+  label: string
+  index: number
+  options: ArrayLike<PageElement>
+  isContentEditable: boolean
+  selectionStart: number | null
+  selectionEnd: number | null
+  parentElement: PageElement | null
+  shadowRoot: PageRoot | null
+  contentDocument?: PageRoot | null
+  control?: PageElement | null
+  ownerDocument: { activeElement: PageElement | null }
+  closest(selector: string): PageElement | null
+  contains(other: unknown): boolean
+  getRootNode(): { host?: PageElement }
+  getBoundingClientRect(): { x: number; y: number; width: number; height: number }
+  focus(): void
+  select(): void
+  dispatchEvent(event: Event): void
+}
+interface PageRoot {
+  activeElement: PageElement | null
+  elementFromPoint(x: number, y: number): PageElement | null
+  caretRangeFromPoint?(x: number, y: number): PageRange | null
+}
+interface PageRange {
+  startContainer: { nodeType: number }
+  selectNodeContents(node: unknown): void
+  getClientRects(): ArrayLike<{ x: number; y: number; width: number; height: number }>
+}
+declare const document: PageRoot
+declare const getSelection: () => {
+  selectAllChildren(node: PageElement): void
+  collapseToEnd(): void
+  toString(): string
+}
+declare const getComputedStyle: (element: PageElement) => { cursor: string; userSelect: string }
+
+/** Chooses an option, also of a list that is closed. Answers false for anything else. */
+export function chooseOption(option: PageElement): boolean {
+  const list = option.localName === 'option' ? option.closest('select') : null
+  if (!list) return false
+  if (option.disabled || list.disabled) throw new Error('This option cannot be chosen.')
+  if (list.multiple) option.selected = !option.selected
+  else list.selectedIndex = option.index
+  for (const type of ['input', 'change']) list.dispatchEvent(new Event(type, { bubbles: true }))
+  return true
+}
+
+/** Whether a click that hits the other node counts as one on this element. */
+export function isReachedBy(target: PageElement, hit: PageElement): boolean {
+  if (hit.contains(target)) return true
+  for (let element: PageElement | null | undefined = hit; element;) {
+    if (element === target || element.control === target) return true
+    element = element.parentElement ?? element.getRootNode().host
+  }
+  return false
+}
+
+export function nameElement(node: PageElement): string {
+  // It may be a text.
+  const element = node.localName ? node : node.parentElement!
+  const text = (element.innerText ?? '').trim().replaceAll(/\s+/g, ' ').slice(0, 80)
+  return element.localName + (element.id ? `#${element.id}` : '') + (text ? ` "${text}"` : '')
+}
+
+/** Gets ready for the text: "line" is a field that Enter sends, and the value of a "value" cannot be typed. */
+export function prepareTyping(field: PageElement): 'line' | 'text' | 'value' | 'other' {
+  if (field.localName === 'input' || field.localName === 'textarea') {
+    if (field.disabled || field.readOnly) throw new Error('This field cannot be changed.')
+    if (/^(date|time|datetime-local|month|week|color|range)$/.test(field.type)) return 'value'
+    field.focus()
+    // What stands there is replaced.
+    field.select()
+    return field.localName === 'input' ? 'line' : 'text'
+  }
+  field.focus()
+  if (!field.isContentEditable) return 'other'
+  getSelection().selectAllChildren(field)
+  getSelection().collapseToEnd()
+  return 'text'
+}
+
+/** Frameworks hear of it, as their own ways to the value lie in the page's world. */
+export function setValue(field: PageElement, value: string | number): void {
+  if (typeof value === 'number') {
+    field.selectedIndex = value
+  } else {
+    field.value = value
+    if (value !== '' && field.value === '') throw new Error(`The field takes no "${value}". Its type is ${field.type}.`)
+  }
+  for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }))
+}
+
+export function focusField(field: PageElement): void {
+  field.focus()
+}
+
+/**
+ * What the window has to know of a place in the page: the pointer's shape, and the field whose list or calendar would open
+ * outside of the picture. Without a place, it is about the field that has the focus.
+ */
+export function readPlace(place?: { x: number; y: number }) {
+  let root = document
+  let [left, top] = [0, 0]
+  let element: PageElement | null = null
+  for (let inner: PageRoot | null | undefined = root; inner;) {
+    const next: PageElement | null = place ? inner.elementFromPoint(place.x - left, place.y - top) : inner.activeElement
+    if (!next || next === element) break
+    root = inner
+    element = next
+    inner = next.shadowRoot ?? next.contentDocument
+    if (!inner || next.shadowRoot) continue
+    const frame = next.getBoundingClientRect()
+    left += frame.x
+    top += frame.y
+  }
+  if (!element) return {}
+
+  const { x, y, width, height } = element.getBoundingClientRect()
+  const isField = !element.disabled && !element.readOnly
+  const isList = element.localName === 'select' && !element.multiple && (element.size ?? 0) <= 1
+  const isCalendar = /^(date|time|datetime-local|month|week)$/.test(element.type)
+  // The text of a date is changed in its place. Only the sign behind it opens the calendar.
+  const isOnSign = !place || place.x - left > x + width - 28
+  const opens = isList || (element.localName === 'input' && (element.type === 'color' || (isCalendar && isOnSign)))
+  if (isField && opens) (globalThis as { field?: PageElement }).field = element
+  return {
+    cursor: readCursor(element),
+    field: isField && opens ? describeField(element) : undefined,
+  }
+
+  function describeField(field: PageElement) {
+    return {
+      type: isList ? 'select' : field.type,
+      bounds: { x: x + left, y: y + top, width, height },
+      value: field.value,
+      min: field.min ?? '',
+      max: field.max ?? '',
+      step: field.step ?? '',
+      options: Array.from(isList ? field.options : [], (option) => ({
+        label: option.label,
+        group: option.closest('optgroup')?.label ?? '',
+        isDisabled: option.disabled === true,
+        isChosen: option.selected,
+      })),
+    }
+  }
+
+  function readCursor(element: PageElement): string {
+    const { cursor, userSelect } = getComputedStyle(element)
+    if (cursor !== 'auto' || !place || userSelect === 'none') return cursor === 'auto' ? 'default' : cursor
+    const text = root.caretRangeFromPoint?.(place.x - left, place.y - top)
+    if (text?.startContainer.nodeType !== 3) return element.isContentEditable ? 'text' : 'default'
+    text.selectNodeContents(text.startContainer)
+    const isOnText = Array.from(text.getClientRects()).some(
+      (line) =>
+        place.x - left >= line.x &&
+        place.x - left <= line.x + line.width &&
+        place.y - top >= line.y &&
+        place.y - top <= line.y + line.height,
+    )
+    return isOnText ? 'text' : 'default'
+  }
+}
+
+/** The text that the person has marked, also within a field. */
+export function readSelection(): string {
+  let field = document.activeElement
+  while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement
+  const { selectionStart: start, selectionEnd: end } = field ?? {}
+  if (field && typeof start === 'number' && typeof end === 'number' && field.type !== 'password') {
+    return field.value.slice(start, end)
+  }
+  return getSelection().toString()
+}

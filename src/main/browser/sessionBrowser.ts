@@ -1,0 +1,146 @@
+import type { EmbeddedView } from '@loomdesk/desktop-shell'
+import { findRootSession } from '@loomdesk/engine-shared'
+import type { BrowserTab, PageSize } from '@loomdesk/ipc/areas/browser'
+import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
+import { BrowserController } from './browserController.ts'
+
+export interface BrowserOwner {
+  rootSessionId: string
+  agentKey: string
+}
+
+/** Finds whose browser a caller uses, and which tabs there are its own: each agent has others, and one sign-in serves all. */
+export function resolveBrowserOwner(sessionId: string): BrowserOwner {
+  const rootSessionId = findRootSession(sessionId)
+  return { rootSessionId, agentKey: rootSessionId === sessionId ? MAIN_AGENT_KEY : sessionId }
+}
+
+export interface TabEntry {
+  tabId: string
+  controller: BrowserController
+  ownerAgentKey: string
+  /** Given by a person, whatever the page calls itself. */
+  ownTitle?: string
+  fixedSize?: PageSize
+  /** The tab whose page has opened this one. */
+  openerId?: string
+}
+
+interface SessionBrowserNeeds {
+  openView(): Promise<EmbeddedView>
+  /** Whether the person sees the tab in view. */
+  isShown(): boolean
+  now(): number
+  onTabUpdated(tab: BrowserTab): void
+  onFileChooser(isMultiple: boolean): void
+  /** `openedTabId` names the tab that has just been opened. */
+  onTabListChanged(openedTabId?: string): void
+}
+
+/** The tabs of a session. */
+export class SessionBrowser {
+  readonly #needs: SessionBrowserNeeds
+  readonly #tabs = new Map<string, TabEntry>()
+  #count = 0
+  #visibleTabId: string | undefined
+
+  constructor(needs: SessionBrowserNeeds) {
+    this.#needs = needs
+  }
+
+  async createTab(ownerAgentKey: string): Promise<TabEntry> {
+    return this.#add(await this.#needs.openView(), ownerAgentKey)
+  }
+
+  /** The tab in view wins where the agent has several. Another agent's tab is never its own. */
+  getTabForAgent(agentKey: string): TabEntry | undefined {
+    const visible = this.getVisibleTab()
+    if (visible?.ownerAgentKey === agentKey) return visible
+    return [...this.#tabs.values()].find(({ ownerAgentKey }) => ownerAgentKey === agentKey)
+  }
+
+  getVisibleTab(): TabEntry | undefined {
+    return this.#visibleTabId === undefined ? undefined : this.#tabs.get(this.#visibleTabId)
+  }
+
+  setVisibleTab(tabId: string): void {
+    if (this.#visibleTabId === this.requireTab(tabId).tabId) return
+    this.getVisibleTab()?.controller.leaveView()
+    this.#visibleTabId = tabId
+    this.#needs.onTabListChanged()
+  }
+
+  requireTab(tabId: string): TabEntry {
+    const tab = this.#tabs.get(tabId)
+    if (!tab) throw new Error(`There is no tab "${tabId}" any more.`)
+    return tab
+  }
+
+  closeTab(tabId: string): void {
+    const tab = this.#tabs.get(tabId)
+    if (!tab) return
+    this.#remove(tab)
+    tab.controller.dispose()
+  }
+
+  listTabs(): BrowserTab[] {
+    return [...this.#tabs.values()].map((tab) => this.describeTab(tab))
+  }
+
+  renameTab(tabId: string, title: string): void {
+    const tab = this.requireTab(tabId)
+    tab.ownTitle = title.trim() || undefined
+    this.#needs.onTabUpdated(this.describeTab(tab))
+  }
+
+  describeTab({ tabId, controller, ownerAgentKey, ownTitle, fixedSize }: TabEntry): BrowserTab {
+    const { url, title, loading } = controller.state
+    return {
+      tabId,
+      url,
+      title: ownTitle ?? (title || 'Nueva Pestaña'),
+      loading,
+      ownerAgentKey,
+      isVisible: tabId === this.#visibleTabId,
+      ...controller.navigationState(),
+      fixedSize,
+      dialog: controller.dialog,
+    }
+  }
+
+  disposeAll(): void {
+    for (const tabId of this.#tabs.keys()) this.closeTab(tabId)
+  }
+
+  #add(view: EmbeddedView, ownerAgentKey: string, openerId?: string): TabEntry {
+    const tabId = `tab_${++this.#count}_${this.#needs.now()}`
+    const controller = new BrowserController(view, {
+      isInView: () => this.#visibleTabId === tabId && this.#needs.isShown(),
+      onChange: () => {
+        if (this.#tabs.has(tabId)) this.#needs.onTabUpdated(this.describeTab(tab))
+      },
+      onFileChooser: (isMultiple) => this.#needs.onFileChooser(isMultiple),
+    })
+    const tab: TabEntry = { tabId, controller, ownerAgentKey, openerId }
+    this.#tabs.set(tabId, tab)
+    view.on('closed', () => this.#remove(tab))
+    view.on('opened', (opened) => {
+      const isInView = this.#visibleTabId === tabId && controller.driver === 'person'
+      const child = this.#add(opened, ownerAgentKey, tabId)
+      child.controller.driver = controller.driver
+      if (isInView) this.setVisibleTab(child.tabId)
+    })
+    this.#visibleTabId ??= tabId
+    this.#needs.onTabListChanged(tabId)
+    return tab
+  }
+
+  #remove(tab: TabEntry): void {
+    if (!this.#tabs.delete(tab.tabId)) return
+    if (this.#visibleTabId === tab.tabId) {
+      const [first] = this.#tabs.keys()
+      this.#visibleTabId = tab.openerId !== undefined && this.#tabs.has(tab.openerId) ? tab.openerId : first
+    }
+    this.#needs.onTabListChanged()
+  }
+}
