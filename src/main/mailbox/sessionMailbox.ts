@@ -82,10 +82,12 @@ export class SessionMailbox {
     })
   }
 
-  removeSession(sessionId: string): Promise<void> {
-    return this.#change(sessionId, (messages) =>
-      messages.filter(({ targetSessionId }) => targetSessionId !== sessionId),
-    )
+  /** Nobody is there any more who would want to hear of it. */
+  async removeSession(sessionId: string): Promise<void> {
+    await this.#file.change((file) => ({
+      ...file,
+      messages: file.messages.filter(({ targetSessionId }) => targetSessionId !== sessionId),
+    }))
   }
 
   async #change(sessionId: string, change: (messages: StoredMessage[]) => StoredMessage[]): Promise<void> {
