@@ -16,6 +16,12 @@ const mockingTests = globSync(unitTests, { cwd: import.meta.dirname }).filter((f
  */
 const patience = { testTimeout: 180_000, hookTimeout: 180_000, expect: { poll: { timeout: 60_000 } } }
 
+/**
+ * Most tests wait for processes that they have started, so there is a worker for each core. With one number for all projects,
+ * none waits for the last test of another: "browser" comes first, and its long tests end while many short ones are left.
+ */
+const shared = { ...patience, maxWorkers: '100%' }
+
 /** Loading the packages anew for each file takes longer than most tests. */
 const manyInOneProcess = { isolate: false, setupFiles: ['test/support/cleanStart.ts'] }
 
@@ -50,10 +56,10 @@ export default defineConfig({
           include: [unitTests],
           exclude: mockingTests,
           ...manyInOneProcess,
-          ...patience,
+          ...shared,
         },
       },
-      { test: { name: 'mocks', include: mockingTests, ...patience } },
+      { test: { name: 'mocks', include: mockingTests, ...shared } },
       {
         // The interface: components and stores, in a page without a browser. Each file has a page and modules of its own,
         // in processes that go on: starting one for each file took longer than the tests.
@@ -64,20 +70,17 @@ export default defineConfig({
           exclude: ['src/renderer/src/gallery/**'],
           environment: 'happy-dom',
           setupFiles: 'test/support/page.ts',
-          ...patience,
+          ...shared,
         },
       },
       {
-        // Every component in a real browser, and the whole application. They come after the others, and fewer at a time:
-        // each starts a dozen processes, and a machine that does too much at once answers none of them in time.
+        // Every component in a real browser, and the whole application.
         test: {
           name: 'browser',
           include: ['src/renderer/src/gallery/*.test.ts', 'test/app/**/*.test.ts'],
           globalSetup: 'test/support/buildApplication.ts',
-          maxWorkers: '75%',
-          sequence: { groupOrder: 1 },
           ...manyInOneProcess,
-          ...patience,
+          ...shared,
           testTimeout: 600_000,
         },
       },
