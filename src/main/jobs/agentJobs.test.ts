@@ -113,9 +113,9 @@ test('a night of long results leaves room in the conversation, and an agent hear
   const records = join(dataDir, 'sessions.json')
   const before = readFileSync(records)
   const turnEnds = () => events.filter(({ kind }) => kind === 'session-turn').length
-  const ends = turnEnds()
+  await expect.poll(turnEnds).toBe(1)
   await invoke('session:send', { sessionId, text: 'first' })
-  await expect.poll(turnEnds).toBeGreaterThan(ends)
+  await expect.poll(turnEnds).toBe(2)
   const results = asked().at(-1)?.turns.at(-1)?.text ?? ''
   expect(results.length).toBeLessThan(6_000)
   for (const { jobId } of await invoke('backgroundJob:list', { sessionId })) expect(results).toContain(jobId)
