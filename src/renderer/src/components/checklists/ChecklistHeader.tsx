@@ -17,6 +17,7 @@ import {
 } from '../ui/index.ts'
 import { tellFailure } from '../../store/index.ts'
 import type { Checklist } from './checklist.ts'
+import { ExportItem } from './ExportItem.tsx'
 import { NameDialog } from './NameDialog.tsx'
 import { countTasks } from './taskOrder.ts'
 
@@ -62,6 +63,7 @@ export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeader
               <DropdownMenuItem asks icon={Pencil} onSelect={() => setDialog('rename')}>
                 {t('checklists.renameList')}
               </DropdownMenuItem>
+              {project?.repoPath && <ExportItem shown={shown} />}
               {permissions.includes('project:archive') && (
                 <>
                   <DropdownMenuSeparator />
