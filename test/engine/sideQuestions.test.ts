@@ -49,24 +49,31 @@ test.each([
     name: 'in the folder of its parent',
     enableTools: true,
     mode: 'shared',
+    left: 'read_files run_commands tool_search deploy spawn_agent',
+  },
+  {
+    name: 'that starts no agents',
+    enableTools: true,
+    allowSpawn: false,
+    mode: 'shared',
     left: 'read_files run_commands tool_search deploy',
   },
 ])('a side question $name has no more tools than that, whatever its start asks for', async (given) => {
+  const { allowSpawn = true } = given
   const { core, cwd, server, store, configure } = await openWorld()
   server.play(['There are 12.', 'Something with a name.'])
   await core.start({ config: { ...configure('chat'), enableTools: given.enableTools }, prompt: 'Count the files' })
-  const { childSessionId, permissions } = await createSideQuestionFork(store, {
+  const { childSessionId } = await createSideQuestionFork(store, {
     ...asked,
     parentSessionId: 'chat',
     workspace: { mode: given.mode },
-    permissions: { allowTools: true, allowSpawn: true },
+    permissions: { allowTools: true, allowSpawn },
   })
-  expect(permissions).toMatchObject({ allowTools: given.enableTools, allowSpawn: given.enableTools })
   await core.start({ config: { ...configure(childSessionId), cwd: '/' }, prompt: asked.question })
 
   const { tools = [] } = (server.requests.at(-1)?.body ?? {}) as { tools?: { function: { name: string } }[] }
   const names = tools.map((offered) => offered.function.name)
-  const telling = ['deploy', 'read_files', 'run_commands', 'tool_search']
+  const telling = ['deploy', 'read_files', 'run_commands', 'spawn_agent', 'tool_search']
   expect(names.filter((name) => telling.includes(name)).join(' ')).toBe(given.left)
   expect(names.length > 0).toBe(given.enableTools)
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Count the files')
