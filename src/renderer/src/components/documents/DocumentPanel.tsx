@@ -117,7 +117,7 @@ function Framed({ path, source, onBack, tools, menu, children }: FramedProps) {
 function SheetsPanel(props: KindOfPanelProps) {
   const { library, source } = props
   const { t } = useTranslation()
-  const workbook = workbookOf(source)
+  const workbook = useMemo(() => workbookOf(source), [source])
   const isUnsaved = useStore(workbook, (state) => state.kind === 'sheets' && state.edits.size > 0)
   const isReadOnly = useStore(workbook, (state) => state.kind !== 'sheets' || state.isReadOnly)
   useEffect(() => {

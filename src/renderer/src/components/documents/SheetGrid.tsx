@@ -8,7 +8,7 @@ import { cn, isTouch } from '../ui/index.ts'
 import { type CellPlace, cellTexts, getColumnLabel, isText, nameCell } from './cells.ts'
 import { GridCell } from './GridCell.tsx'
 import { boundsOf, SheetCursor } from './sheetCursor.ts'
-import { measureSheet } from './sheetSizes.ts'
+import { limitOf, measureSheet } from './sheetSizes.ts'
 import { useGridSizes } from './useGridSizes.ts'
 import type { SheetsState, Workbook } from './workbook.ts'
 
@@ -36,8 +36,9 @@ export function SheetGrid({ workbook, sheet, edits, isReadOnly }: SheetGridProps
   const own = edits.get(sheet.name)
   const size = useMemo(() => measureSheet(sheet, own), [sheet, own])
   const spare = isReadOnly ? 0 : SPARE
-  const rowCount = Math.max(size.rows, inView.row + 1) + spare
-  const columnCount = Math.max(size.columns, inView.column + 1) + spare
+  const limit = limitOf(sheet)
+  const rowCount = Math.min(Math.max(size.rows, inView.row + 1) + spare, limit.rows)
+  const columnCount = Math.min(Math.max(size.columns, inView.column + 1) + spare, limit.columns)
   const sizes = useGridSizes({ scroller, sheet, texts, rowCount, columnCount, inView })
 
   const takeFocusBack = () => scroller.current!.focus({ preventScroll: true })

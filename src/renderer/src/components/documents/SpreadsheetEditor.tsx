@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { SaveProblemBar } from '../files/SaveProblemBar.tsx'
@@ -10,7 +10,7 @@ import { workbookOf, type WorkbookSource } from './workbook.ts'
 /** The sheets of a spreadsheet, one at a time. */
 export function SpreadsheetEditor({ source, isReadOnly = false }: { source: WorkbookSource; isReadOnly?: boolean }) {
   const { t } = useTranslation()
-  const workbook = workbookOf(source)
+  const workbook = useMemo(() => workbookOf(source), [source])
   const state = useStore(workbook)
   const [chosen, setChosen] = useState(0)
   if (state.kind !== 'sheets') {

@@ -2,7 +2,7 @@ import type { CellValue } from '@loomdesk/ipc/areas/documents'
 import { Store } from '../../store/index.ts'
 import { type CellPlace, type CellTexts, isDate } from './cells.ts'
 import { readTable, writeTable } from './clipboardTable.ts'
-import { measureSheet } from './sheetSizes.ts'
+import { limitOf, measureSheet } from './sheetSizes.ts'
 import type { Workbook } from './workbook.ts'
 
 interface CursorState {
@@ -62,10 +62,11 @@ export class SheetCursor {
   /** With `extends`, what is selected reaches there. */
   select(place: CellPlace, { extends: isExtended = false } = {}): void {
     this.enter()
-    const limit = this.#needs.isReadOnly ? this.#last : { row: Infinity, column: Infinity }
+    const last = this.#needs.isReadOnly ? this.#last : { row: Infinity, column: Infinity }
+    const limit = this.#limit
     const to = {
-      row: Math.max(0, Math.min(place.row, limit.row)),
-      column: Math.max(0, Math.min(place.column, limit.column)),
+      row: Math.max(0, Math.min(place.row, last.row, limit.rows - 1)),
+      column: Math.max(0, Math.min(place.column, last.column, limit.columns - 1)),
     }
     this.#store.set({ from: isExtended ? this.getState().from : to, to, inView: to })
   }
@@ -176,18 +177,26 @@ export class SheetCursor {
     const pasted = isSingle
       ? selected.flat().map((place) => ({ place, text: table[0]![0]! }))
       : table.flatMap((cells, row) => cells.map((cell, column) => ({ place: move(top!, { row, column }), text: cell })))
+    const { rows, columns } = this.#limit
+    const fitting = pasted.filter(({ place }) => place.row < rows && place.column < columns)
     workbook.write(
       sheet,
-      pasted.map(({ place, text: cell }) => ({ ...place, value: this.#read(cell, place) })),
+      fitting.map(({ place, text: cell }) => ({ ...place, value: this.#read(cell, place) })),
     )
-    this.#selectBetween(pasted[0]!.place, pasted.at(-1)!.place)
+    this.#selectBetween(fitting[0]!.place, fitting.at(-1)!.place)
+  }
+
+  get #limit(): { rows: number; columns: number } {
+    const { workbook, sheet: name } = this.#needs
+    const sheet = workbook.findSheet(name)
+    return sheet ? limitOf(sheet) : { rows: 1, columns: 1 }
   }
 
   /** The lower right corner of what is filled. */
   get #last(): CellPlace {
     const { workbook, sheet: name } = this.#needs
+    const sheet = workbook.findSheet(name)
     const state = workbook.getState()
-    const sheet = state.kind === 'sheets' ? state.sheets.find((candidate) => candidate.name === name) : undefined
     if (state.kind !== 'sheets' || !sheet) return first
     const { rows, columns } = measureSheet(sheet, state.edits.get(name))
     return { row: Math.max(rows - 1, 0), column: Math.max(columns - 1, 0) }

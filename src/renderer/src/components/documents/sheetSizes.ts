@@ -17,6 +17,17 @@ export function measureSheet(
   return size
 }
 
+/** So many columns of a sheet are read at the most. */
+const READ_COLUMNS = 256
+
+/** How far cells can be written. What lies behind the rows and columns that were read would be replaced unseen. */
+export function limitOf({ rows, rowCount, columnCount }: Sheet): { rows: number; columns: number } {
+  return {
+    rows: rows.length < rowCount ? rows.length : Infinity,
+    columns: columnCount > READ_COLUMNS ? READ_COLUMNS : Infinity,
+  }
+}
+
 export const MIN_COLUMN_WIDTH = 80
 const MAX_COLUMN_WIDTH = 280
 

@@ -19,6 +19,8 @@ class PretendFile implements WorkbookSource {
     ['Total', 42],
   ]
   readonly written: SheetChanges['cells'] = []
+  /** Rows behind those that the page gets. */
+  unread = 0
 
   constructor(path: string) {
     this.path = path
@@ -30,7 +32,13 @@ class PretendFile implements WorkbookSource {
 
   async readSpreadsheet() {
     const rows = structuredClone(this.rows)
-    const sheet = { name: 'Sales', rows, rowCount: rows.length, columnCount: 2, formulas: { B4: 'SUM(B2:B3)' } }
+    const sheet = {
+      name: 'Sales',
+      rows,
+      rowCount: rows.length + this.unread,
+      columnCount: 2,
+      formulas: { B4: 'SUM(B2:B3)' },
+    }
     return { sheets: [sheet], digest: this.digest }
   }
 
@@ -108,6 +116,16 @@ test('a table from another program fills the cells from the selected one on', as
   expect(cursor.copy()).toBe('7\t"two\nlines"\n012\t"said ""no"""')
   cursor.paste('0')
   expect([valueOf(1, 1), valueOf(2, 2), valueOf(3, 1)]).toEqual([0, 0, 42])
+})
+
+test('what lies behind the rows that were read is never replaced', async () => {
+  const file = new PretendFile('long.xlsx')
+  file.unread = 100
+  const { workbook, cursor } = await open(file)
+  press(cursor, 'PageDown', 'ArrowDown')
+  expect(cursor.getState().to.row).toBe(3)
+  cursor.paste('a\nb\nc')
+  expect(unsaved(workbook)).toEqual(['A4'])
 })
 
 test('cells that somebody else was faster with stay, over a restart too, until the person decides', async () => {

@@ -62,6 +62,11 @@ export class Workbook {
     void this.refresh()
   }
 
+  findSheet(sheetName: string): Sheet | undefined {
+    const state = this.getState()
+    return state.kind === 'sheets' ? state.sheets.find(({ name }) => name === sheetName) : undefined
+  }
+
   valueOf(sheet: string, place: CellPlace): CellValue {
     return this.#find(sheet, place, ({ rows }) => rows[place.row]?.[place.column] ?? null)
   }
@@ -129,7 +134,7 @@ export class Workbook {
     const state = this.getState()
     if (state.kind !== 'sheets') return null
     const edit = state.edits.get(sheetName)?.get(nameCell(place))
-    const sheet = state.sheets.find(({ name }) => name === sheetName)
+    const sheet = this.findSheet(sheetName)
     return edit ? edit.value : sheet ? readSaved(sheet) : null
   }
 
@@ -230,11 +235,16 @@ export class Workbook {
 
 const workbooks = new Map<string, Workbook>()
 
-/** The workbook of a file. It lives as long as the page, with all that is not saved. */
+/** Each may hold hundreds of thousands of cells. What is not saved of the others is kept for the next time. */
+const MAX_WORKBOOKS = 5
+
+/** The workbook of a file. The last ones stay as they were left. */
 export function workbookOf(source: WorkbookSource): Workbook {
   const key = `${source.owner}/${source.path}`
   const workbook = workbooks.get(key) ?? new Workbook(source)
+  workbooks.delete(key)
   workbooks.set(key, workbook)
+  if (workbooks.size > MAX_WORKBOOKS) workbooks.delete(workbooks.keys().next().value!)
   return workbook
 }
 
