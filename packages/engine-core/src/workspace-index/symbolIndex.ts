@@ -5,7 +5,8 @@ import { type FolderChanges, WatchedFolders } from './watchedFolders.ts'
 
 const DEFAULT_MAX_RESULTS = 200
 const FILES_AT_ONCE = 500
-/** They take some milliseconds. */
+/** They take some milliseconds, as do so many characters that are searched. */
+const SYMBOLS_AT_ONCE = 1_000
 const CHARS_AT_ONCE = 500_000
 /** Of all folders that are known. */
 const MAX_CHARS = 50_000_000
@@ -132,6 +133,7 @@ async function readFiles(cwd: string, files?: readonly string[]): Promise<Map<st
   const read = new Map<string, string>()
   let file = ''
   let lines: string[] = []
+  let count = 0
   const finishFile = () => {
     if (lines.length > 0) read.set(file, (read.get(file) ?? '') + lines.join(''))
     lines = []
@@ -141,6 +143,8 @@ async function readFiles(cwd: string, files?: readonly string[]): Promise<Map<st
     if (path !== file) finishFile()
     file = path
     lines.push(formatSymbol(symbol))
+    count += 1
+    if (count % SYMBOLS_AT_ONCE === 0) await setImmediate()
   }
   finishFile()
   return read
