@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { type SessionConfig, type SessionExtension, TarvoCore } from '@loomdesk/engine-core'
+import { InMemoryRewindJournal, type SessionConfig, type SessionExtension, TarvoCore } from '@loomdesk/engine-core'
 import { createTool, type HookRunSummary } from '@loomdesk/engine-shared'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { z } from 'zod'
@@ -100,6 +100,45 @@ test('a program sees what a turn has changed, and takes it back with or without 
   )
   await core.delete(sessionId)
   expect(existsSync(join(root, 'data', 'checkpoints', sessionId))).toBe(false)
+})
+
+test('a program takes turns back with what it keeps of them, also after it has compared another worktree', async () => {
+  server.play({ two: [edit('two'), 'Two.'], three: [edit('three'), 'Three.'], four: ['Four.'] })
+  await core.start({ config, interactive: true, prompt: 'two' })
+  await core.send({ sessionId, prompt: 'three' })
+  const copy = join(root, 'copy')
+  gitIn(folder, 'worktree', 'add', '--quiet', '--detach', copy)
+  await core.restore({ sessionId, checkpointRunCount: 1, cwd: copy })
+  const state = {
+    plans: [
+      { id: 'early', runCount: 1 },
+      { id: 'late', runCount: 2 },
+    ],
+    teamMemory: [{ id: 'm', runCount: 2 }],
+  }
+  const back = { sessionId, checkpointRunCount: 1, state }
+  const preview = await core.previewRewind(back)
+  expect(preview).toMatchObject({
+    blockedReasons: ['team_memory_decision_required'],
+    target: { runId: 'run:chat:1', messageIndex: 4 },
+    workspace: { root: folder, currentHead: gitIn(folder, 'rev-parse', 'HEAD'), dirtyPaths: [] },
+    transcript: { currentMessageCount: 8, targetMessageCount: 4 },
+  })
+  expect(preview.workspace.diffs.map(({ relativePath, change }) => [relativePath, change])).toEqual([
+    ['a.txt', 'modified'],
+    ['three', 'added'],
+  ])
+  await expect(core.rewind(back)).rejects.toThrow('team_memory_decision_required')
+
+  const journal = new InMemoryRewindJournal()
+  const { effects } = await core.rewind({ ...back, teamMemoryDecision: 'preserve', journal })
+  expect(effects).toMatchObject({ plansInvalidated: ['late'], memory: { team: 'preserve' } })
+  expect(journal).toMatchObject({ record: { phase: 'conversation' }, committed: true, rolledBack: false })
+  expect(await core.findPendingRewind(sessionId)).toEqual({ pending: false })
+  expect([read('a.txt'), existsSync(join(folder, 'three'))]).toEqual(['one\ntwo\n', false])
+  await core.send({ sessionId, prompt: 'four' })
+  expect(await core.readMessages(sessionId)).toHaveLength(6)
+  expect(JSON.stringify(server.requests.at(-1)?.body)).not.toContain('Three.')
 })
 
 test('rules, skills, hooks and MCP servers reach the model, and a hook of the project runs after the yes alone', async () => {

@@ -217,6 +217,11 @@ test('a program that names a model for it gets an account of each session, which
   await core.send({ sessionId, prompt: 'Or now?' })
   expect(readRequest()).toMatch(context)
   expect(readRequest()).not.toContain('And now?')
+
+  const account = join(folder, 'data', 'sessions', sessionId, `${sessionId}.continuity.json`)
+  expect(existsSync(account)).toBe(true)
+  await core.replaceMessages(sessionId, [])
+  expect(existsSync(account)).toBe(false)
 })
 
 async function openEngine(): Promise<void> {

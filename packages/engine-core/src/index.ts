@@ -50,12 +50,13 @@ export {
   createCheckpointExtension,
   createCoreSessionSnapshot,
   deriveRewindEffects,
+  InMemoryRewindJournal,
   nextRewindState,
   readCheckpointMetadata,
   readCheckpointSnapshot,
   readSessionCheckpointHistory,
 } from './checkpoints/index.ts'
-export type { KeptState } from './checkpoints/index.ts'
+export type { KeptState, RewindJournal, RewindPreview } from './checkpoints/index.ts'
 export { CompactionStore } from './extensions/context/index.ts'
 export {
   createProviderContinuityModel,

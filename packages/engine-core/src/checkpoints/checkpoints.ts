@@ -22,7 +22,8 @@ import { listFolders } from './exactRepository.ts'
 import { IgnoredFiles } from './ignoredFiles.ts'
 import { isChangedByOthers, replaceFiles } from './replaceFiles.ts'
 import { deriveRewindEffects, type KeptState, needsDecision } from './rewindEffects.ts'
-import { FileRewindJournal, readRunCount, type RewindPlan } from './rewindJournal.ts'
+import { FileRewindJournal, readRunCount, type RewindJournal, type RewindPlan } from './rewindJournal.ts'
+import { describeTranscript, nameRun, type RewindPreview } from './rewindPreview.ts'
 import { buildWorkspaceDiff } from './workspaceDiff.ts'
 import { deleteCheckpointRefs, WorkspaceHistory } from './workspaceHistory.ts'
 
@@ -37,6 +38,8 @@ export interface CheckpointsNeeds {
     updateMetadata(sessionId: string, change: (metadata: SessionMetadata) => SessionMetadata): Promise<void>
   }
   sessions: CheckpointSessions
+  /** The folder is not the one in which the session's agents work. What is done there tells nothing of them. */
+  isElsewhere?: boolean
 }
 
 /** What only their program knows of the sessions. */
@@ -101,7 +104,7 @@ export class Checkpoints {
       const entry = { ref, createdAt, runCount, kind: 'commit', messageId: opening.id, folder, left } as const
       await engine.updateMetadata(sessionId, (metadata) => addCheckpoint(metadata, entry))
       // Whoever goes on after an undo that was cut short wants the files as they are.
-      this.#journalOf(sessionId).remove()
+      this.#journalOf(sessionId).rollback()
     })
   }
 
@@ -190,7 +193,7 @@ export class Checkpoints {
       const target = await this.#keepTarget(workspace, { ref: checkpoint.ref, tree, kept })
       const before = await workspace.keep(tree, `${this.#needs.now()}-before-restore`)
       await replaceFiles(workspace, tree, { before, target }, follow)
-      await workspace.keep(await workspace.capture(), TURN_END, AGENT_END)
+      if (!this.#needs.isElsewhere) await workspace.keep(await workspace.capture(), TURN_END, AGENT_END)
     })
   }
 
@@ -202,11 +205,51 @@ export class Checkpoints {
     )
   }
 
+  /** The same in full. Fails where there is nothing to take back. */
+  async describeRewind(sessionId: string, runCount: number, kept: KeptState = { state: {} }): Promise<RewindPreview> {
+    this.#needs.sessions.requireRest(sessionId)
+    return this.#enqueue(sessionId, async (workspace) => {
+      const prepared = await this.#prepareRewind(workspace, sessionId, runCount, kept)
+      const { checkpoint, messages, tree } = prepared
+      const { effects, ...report } = prepared.report
+      if (!checkpoint || !effects) throw new CheckpointError(`No turn has come after run ${runCount}`, 'missing')
+      const { ref, createdAt, kind, messageId } = checkpoint
+      const restored = new Set(report.filesRestored)
+      const changes = await workspace.listChanges(ref, tree)
+      const turnEnd = await workspace.find(TURN_END)
+      return {
+        ...report,
+        checkpoint: { ref, createdAt, runCount: checkpoint.runCount, kind },
+        target: {
+          runId: nameRun(sessionId, checkpoint.runCount),
+          messageId,
+          messageIndex: messages.findIndex(({ id }) => id === messageId),
+        },
+        workspace: {
+          ...(await workspace.describeRepository()),
+          dirtyPaths: turnEnd === undefined ? [] : await workspace.listDifferences(turnEnd, tree),
+          diffs: await buildWorkspaceDiff(workspace, {
+            folder: this.#needs.sessions.resolveFolder(sessionId),
+            changes: changes.filter(({ path }) => restored.has(path)),
+            large: [],
+          }),
+        },
+        transcript: describeTranscript(messages, report.messagesRemoved),
+        effects,
+      }
+    })
+  }
+
   /**
    * Takes back what came after a checkpoint, in the files and in the conversation. A caller that keeps more of the session applies
    * the effects that it is told of with `nextRewindState`.
    */
-  async rewind(sessionId: string, runCount: number, keptState?: KeptState): Promise<RewindReport> {
+  async rewind(
+    sessionId: string,
+    runCount: number,
+    keptState?: KeptState,
+    journal?: RewindJournal,
+  ): Promise<RewindReport> {
     return this.#atRest(sessionId, async (workspace) => {
       const { report, tree, checkpoint, kept } = await this.#prepareRewind(workspace, sessionId, runCount, keptState)
       requireUnblocked(report)
@@ -216,9 +259,16 @@ export class Checkpoints {
       const { ref, messageId, left = ref } = checkpoint
       const target = await this.#keepTarget(workspace, { ref, tree, kept })
       const plan = { before, target, messageId, left, since: checkpoint.createdAt }
-      const run = `run:${sessionId}:${checkpoint.runCount}`
-      this.#journalOf(sessionId).begin({ sessionId: run, startedAt, phase: 'files', plan })
-      await this.#applyRewind(workspace, sessionId, tree, plan)
+      const run = nameRun(sessionId, checkpoint.runCount)
+      const following = journal ?? this.#journalOf(sessionId)
+      following.begin({ sessionId: run, startedAt, phase: 'files', plan })
+      try {
+        await this.#applyRewind(workspace, sessionId, tree, plan, following)
+      } catch (error) {
+        // The session's own stays, so that the undo can be tried again.
+        journal?.rollback()
+        throw error
+      }
       return report
     })
   }
@@ -230,7 +280,7 @@ export class Checkpoints {
 
   /** Leaves everything as the undo has left it. */
   discardPendingRewind(sessionId: string): void {
-    this.#journalOf(sessionId).remove()
+    this.#journalOf(sessionId).rollback()
   }
 
   /** Finishes an undo that was cut short. */
@@ -299,7 +349,7 @@ export class Checkpoints {
       blockedReasons,
       ...(effects && { effects }),
     }
-    return { report, tree, checkpoint, kept: [...spared, ...kept] }
+    return { report, tree, checkpoint, messages, kept: [...spared, ...kept] }
   }
 
   #confine(sessionId: string, paths: readonly string[]): Set<string> {
@@ -328,9 +378,13 @@ export class Checkpoints {
     return workspace.keep(await workspace.mix(ref, tree, kept), `${this.#needs.now()}-target`)
   }
 
-  /** A failure leaves the journal, so that the undo can be tried again. */
-  async #applyRewind(workspace: WorkspaceHistory, sessionId: string, tree: string, plan: RewindPlan): Promise<void> {
-    const journal = this.#journalOf(sessionId)
+  async #applyRewind(
+    workspace: WorkspaceHistory,
+    sessionId: string,
+    tree: string,
+    plan: RewindPlan,
+    journal: RewindJournal = this.#journalOf(sessionId),
+  ): Promise<void> {
     await replaceFiles(workspace, tree, plan, async () => {
       journal.mark('conversation')
       const { messages } = await this.#read(sessionId)
@@ -341,7 +395,7 @@ export class Checkpoints {
     const end = await workspace.capture()
     await workspace.keep(end, TURN_END)
     await workspace.keep(plan.left === undefined ? end : `${plan.left}^{tree}`, AGENT_END)
-    journal.remove()
+    journal.commit()
   }
 
   /** The conversation, and the checkpoints since the session has come to its folder. */

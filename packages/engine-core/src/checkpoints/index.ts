@@ -3,4 +3,6 @@ export { readCheckpointMetadata, readCheckpointSnapshot, readSessionCheckpointHi
 export { createCheckpointExtension } from './checkpointExtension.ts'
 export { Checkpoints } from './checkpoints.ts'
 export { deriveRewindEffects, type KeptState, nextRewindState } from './rewindEffects.ts'
+export { InMemoryRewindJournal, type RewindJournal } from './rewindJournal.ts'
+export type { RewindPreview } from './rewindPreview.ts'
 export { createCoreSessionSnapshot } from './sessionSnapshot.ts'

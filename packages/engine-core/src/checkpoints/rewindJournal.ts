@@ -26,8 +26,20 @@ const RewindRecord = z.object({
 })
 type RewindRecord = z.infer<typeof RewindRecord>
 
+type RewindPhase = 'files' | 'conversation'
+
+/** Follows an undo. */
+export interface RewindJournal {
+  begin(record: RewindRecord): void
+  mark(phase: RewindPhase): void
+  /** The undo is done. */
+  commit(): void
+  /** It was given up. */
+  rollback(): void
+}
+
 /** Remembers the undo that is being done, so that one that was cut short can be finished. */
-export class FileRewindJournal {
+export class FileRewindJournal implements RewindJournal {
   readonly #path: string
 
   constructor(path: string) {
@@ -38,19 +50,46 @@ export class FileRewindJournal {
     writeJsonAtomic(this.#path, record, undefined, { mode: 0o600 })
   }
 
-  mark(phase: 'files' | 'conversation'): void {
+  mark(phase: RewindPhase): void {
     const record = this.pending()
     if (record) this.begin({ ...record, phase })
   }
 
-  /** The undo is over, or was given up. */
-  remove(): void {
+  commit(): void {
     rmSync(this.#path, { force: true })
+  }
+
+  rollback(): void {
+    this.commit()
   }
 
   pending(): RewindRecord | undefined {
     const stored = readJsonFile(this.#path)
     return stored === undefined ? undefined : RewindRecord.parse(stored)
+  }
+}
+
+/** For a program that follows an undo by itself. One that is cut short cannot be finished then. */
+export class InMemoryRewindJournal implements RewindJournal {
+  record: RewindRecord | undefined
+  committed = false
+  rolledBack = false
+
+  begin(record: RewindRecord): void {
+    this.record = { ...record }
+  }
+
+  mark(phase: RewindPhase): void {
+    if (!this.record) throw new Error('Rewind journal was not started')
+    this.record = { ...this.record, phase }
+  }
+
+  commit(): void {
+    this.committed = true
+  }
+
+  rollback(): void {
+    this.rolledBack = true
   }
 }
 

@@ -72,6 +72,13 @@ export class WorkspaceHistory {
     }
   }
 
+  /** Where the files of its repository lie, and which commit is checked out there, if there is one. */
+  async describeRepository(): Promise<{ root: string; currentHead?: string }> {
+    const { workTree: root } = await this.#exact.findPlace()
+    const head = (await this.#git(['rev-parse', '--revs-only', 'HEAD'])).trim()
+    return { root, ...(head !== '' && { currentHead: head }) }
+  }
+
   /**
    * Lets no other undo run in the same files meanwhile, not even one of another process. Whoever only waits for one hands in
    * nothing to do.

@@ -325,15 +325,13 @@ export class ActiveSession {
     return mergeTranscriptMessages(await service.readSessionMessages(sessionId), live)
   }
 
-  /** Makes these the conversation, for the agent as well. Refused while a turn runs. */
+  /** Makes these the conversation, for the agent as well. Call it inside of `whileAtRest`. */
   async replaceMessages(newMessages: readonly ProviderMessage[]): Promise<void> {
     const messages = withIds(newMessages)
-    await this.whileAtRest(async () => {
-      await this.#options.service.replaceSessionMessages(this.#options.sessionId, messages)
-      const live = await resumeConversation(messages, this.#config.compaction?.continuity)
-      this.#agent.restore(live)
-      this.#hasEarlierMessages = live.length < messages.length
-    })
+    await this.#options.service.replaceSessionMessages(this.#options.sessionId, messages)
+    const live = await resumeConversation(messages, this.#config.compaction?.continuity)
+    this.#agent.restore(live)
+    this.#hasEarlierMessages = live.length < messages.length
   }
 
   /** Does something while no turn begins. Refused while one runs. */

@@ -208,9 +208,21 @@ export class LocalRuntimeHost {
     return this.#sessions.get(id)?.readMessages() ?? this.#service.readSessionMessages(id)
   }
 
-  async replaceMessages(sessionId: string, messages: readonly ProviderMessage[]): Promise<void> {
+  /** Refused while a turn runs. */
+  replaceMessages(sessionId: string, messages: readonly ProviderMessage[]): Promise<void> {
+    return this.whileAtRest(sessionId, () => this.replaceMessagesAtRest(sessionId, messages))
+  }
+
+  /** The same for whoever is already inside of `whileAtRest`. */
+  async replaceMessagesAtRest(sessionId: string, messages: readonly ProviderMessage[]): Promise<void> {
     const live = this.#sessions.get(sessionId)
     await (live ? live.replaceMessages(messages) : this.#service.replaceSessionMessages(sessionId, messages))
+    try {
+      this.#stores?.continuity?.cut(sessionId, messages)
+    } catch (error) {
+      const message = 'The account of a session may tell of messages that are gone'
+      this.#reports.warn('session.cut_continuity', message, error, { sessionId })
+    }
   }
 
   async compactSession(sessionId: string, signal?: AbortSignal): Promise<CompactionResult> {

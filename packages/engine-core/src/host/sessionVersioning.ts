@@ -1,10 +1,17 @@
 import { resolve } from 'node:path'
 import type { SessionExtension } from '@loomdesk/engine-agents'
-import { type EngineLogger, isRecord, type ProviderMessage, type WorkspaceDiffEntry } from '@loomdesk/engine-shared'
+import {
+  type EngineLogger,
+  isRecord,
+  type PendingRewind,
+  type ProviderMessage,
+  type RewindReport,
+  type WorkspaceDiffEntry,
+} from '@loomdesk/engine-shared'
 import { Checkpoints, createCheckpointExtension } from '../checkpoints/index.ts'
 import { type EngineSessionRecord, isContextMessage, opensTurn } from '../sessions/index.ts'
 import type { LocalRuntimeHost } from './localRuntimeHost.ts'
-import type { CheckpointInput, RestoreInput, StartInput, StartResult } from './types.ts'
+import type { CheckpointInput, RestoreInput, RewindInput, StartInput, StartResult } from './types.ts'
 
 interface Needs {
   dataDir: string | undefined
@@ -79,6 +86,29 @@ export class SessionVersioning {
     })
   }
 
+  async previewRewind({ sessionId: id, checkpointRunCount, state = {}, teamMemoryDecision }: RewindInput) {
+    const { session, checkpoints } = await this.#open({ sessionId: id })
+    return checkpoints.describeRewind(session.sessionId, checkpointRunCount, { state, teamMemoryDecision })
+  }
+
+  async rewind(input: RewindInput): Promise<RewindReport> {
+    const { checkpointRunCount, state = {}, teamMemoryDecision, journal } = input
+    const { session, checkpoints } = await this.#open({ sessionId: input.sessionId })
+    return checkpoints.rewind(session.sessionId, checkpointRunCount, { state, teamMemoryDecision }, journal)
+  }
+
+  async findPendingRewind(sessionId: string): Promise<PendingRewind> {
+    const { session, checkpoints } = await this.#open({ sessionId })
+    return checkpoints.findPendingRewind(session.sessionId)
+  }
+
+  async resolvePendingRewind(sessionId: string, action: 'discard' | 'resume'): Promise<RewindReport | null> {
+    const { session, checkpoints } = await this.#open({ sessionId })
+    if (action === 'resume') return checkpoints.resumePendingRewind(session.sessionId)
+    checkpoints.discardPendingRewind(session.sessionId)
+    return null
+  }
+
   async delete({ sessionId, cwd, workspaceRoot, metadata }: EngineSessionRecord): Promise<void> {
     this.#folders.delete(sessionId)
     if (metadata?.checkpointEnabled) await this.#checkpoints.delete(sessionId, [workspaceRoot, cwd])
@@ -111,6 +141,7 @@ export class SessionVersioning {
       dataDir,
       logger,
       now: Date.now,
+      isElsewhere: origin !== undefined,
       engine: {
         async get(sessionId) {
           const session = await host.getSession(sessionId)
@@ -127,7 +158,7 @@ export class SessionVersioning {
         cutConversation: async (sessionId, messageId) => {
           const messages = await host.readSessionMessages(sessionId)
           const end = messages.findIndex(({ id }) => id === messageId)
-          if (end !== -1) await host.replaceMessages(sessionId, messages.slice(0, end))
+          if (end !== -1) await host.replaceMessagesAtRest(sessionId, messages.slice(0, end))
         },
         change: (sessionId, work) => host.whileAtRest(sessionId, work),
         requireRest: (sessionId) => {

@@ -3,7 +3,9 @@ import { join } from 'node:path'
 import {
   type AgentTool,
   type HookRunSummary,
+  type PendingRewind,
   type ProviderMessage,
+  type RewindReport,
   SessionNotFoundError,
   type ToolDescription,
   type WorkspaceDiffEntry,
@@ -18,6 +20,7 @@ import {
   type SessionService,
   type SubscribeOptions,
 } from '../sessions/index.ts'
+import type { RewindPreview } from '../checkpoints/index.ts'
 import type { DeferredTool } from '../tool-index/index.ts'
 import { type CompactionSettings, CompactionStore } from '../extensions/context/index.ts'
 import { SessionContinuityStore } from '../extensions/continuity/index.ts'
@@ -36,6 +39,7 @@ import type {
   CheckpointInput,
   CompactionResult,
   RestoreInput,
+  RewindInput,
   SendInput,
   SessionConfig,
   StartInput,
@@ -212,6 +216,29 @@ export class TarvoCore {
   /** The files of a session that are no longer as they were when so many of its turns had ended. */
   compareCheckpoint(input: CheckpointInput): Promise<WorkspaceDiffEntry[]> {
     return this.#versioning.compare(input)
+  }
+
+  /** All that it would mean to take a session back, in its files and its conversation, to when so many turns had ended. */
+  previewRewind(input: RewindInput): Promise<RewindPreview> {
+    return this.#versioning.previewRewind(input)
+  }
+
+  /**
+   * Does that, unless somebody has changed files since the last turn. A session that is live stays so. `nextRewindState` says what
+   * is left of the state that the caller has handed in.
+   */
+  rewind(input: RewindInput): Promise<RewindReport> {
+    return this.#versioning.rewind(input)
+  }
+
+  /** Whether a rewind of the session was cut short. */
+  findPendingRewind(sessionId: string): Promise<PendingRewind> {
+    return this.#versioning.findPendingRewind(sessionId)
+  }
+
+  /** Finishes a rewind that was cut short, or leaves everything as it is now. Answers nothing where nothing was done. */
+  resolvePendingRewind(sessionId: string, action: 'discard' | 'resume'): Promise<RewindReport | null> {
+    return this.#versioning.resolvePendingRewind(sessionId, action)
   }
 
   /** How the hooks of a session have gone since the engine began, the newest first. */

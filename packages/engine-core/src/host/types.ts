@@ -14,6 +14,7 @@ import type {
 } from '@loomdesk/engine-shared'
 import type { PathScope } from '../access/index.ts'
 import type { AgentModelSource, ConfiguredAgentConfig } from '../agents/index.ts'
+import type { KeptState, RewindJournal } from '../checkpoints/index.ts'
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import type { CompactionSettings } from '../extensions/context/index.ts'
 import type { FeatureFlagsService } from '../feature-flags/index.ts'
@@ -244,6 +245,11 @@ export interface RestoreInput extends CheckpointInput {
   restore?: { messages?: boolean; workspace?: boolean }
   /** The session starts again with this, once its conversation was shortened. With another session's id, that one takes over. */
   start?: StartInput
+}
+
+export interface RewindInput extends Pick<CheckpointInput, 'checkpointRunCount' | 'sessionId'>, Partial<KeptState> {
+  /** Follows the undo in place of the session's own journal, by which one that was cut short is found again. */
+  journal?: RewindJournal
 }
 
 /** How a turn went. A failed or stopped turn has a result too. */
