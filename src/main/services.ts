@@ -11,6 +11,7 @@ import { openComments } from './comments/index.ts'
 import { openConfig } from './config/index.ts'
 import { Confirmations } from './confirmations/index.ts'
 import { openContinuations } from './continuations/index.ts'
+import { openDiagnostics } from './diagnostics/index.ts'
 import { openDictation } from './dictation/index.ts'
 import { openDocuments } from './documents/index.ts'
 import { openExports } from './exports/index.ts'
@@ -150,6 +151,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const worktrees = openWorktrees({ ...world, getJobs: () => jobs.service, getLaunches: () => planLaunches.launches })
   const continuations = openContinuations(world)
   const mailbox = openMailbox(world)
+  const memory = openMemory({ ...world, appDataDir })
   const remoteHosts = openRemoteHosts(world)
   const jobs = openJobs({ ...world, resolveRemoteHost: remoteHosts.resolveRemoteHost })
   const plans = openPlans({
@@ -176,7 +178,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     instructions: openInstructions(world),
     hooks: openHooks(world),
     profiles,
-    memory: openMemory({ ...world, appDataDir }),
+    memory,
     attachments,
     mcp: openMcp({ ...world, openExternal }),
     folders,
@@ -207,6 +209,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     workflows: openWorkflows(base),
     continuations,
     exports: openExports(world),
+    diagnostics: openDiagnostics({ ...world, readProjectNotes: memory.readProjectNotes }),
     mailbox,
     sideQuestions: openSideQuestions({ ...world, mailbox: mailbox.mailbox }),
     ...openMore?.(world),

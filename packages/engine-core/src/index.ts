@@ -76,6 +76,13 @@ export {
   SessionFiles,
   ToolArtifactStore,
 } from './artifacts/index.ts'
+export {
+  captureWorkspaceSnapshot,
+  createDiagnosticSnapshot,
+  exportDiagnosticBundle,
+  sanitizeDiagnosticData,
+  stableDiagnosticJson,
+} from './diagnostic-snapshot/index.ts'
 export { LspDiagnosticsRegistry, readPosition } from './diagnostics/index.ts'
 export type { ExecutorOptions } from './executors/defaultExecutors.ts'
 export { FeatureFlagsService } from './feature-flags/index.ts'

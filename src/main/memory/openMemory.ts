@@ -85,6 +85,8 @@ export function openMemory({ sessions: { changes, engines, store }, ...base }: N
   }
   return {
     folders,
+    /** As the agent of a session gets them. */
+    readProjectNotes: (sessionId: string) => notes.readEntries(getSession(sessionId)),
     settings: [memoryEnabled, memoryDirectory, teamMemoryEnabled, memoryRuntime],
     channels: buildMemoryHandlers({
       folders,

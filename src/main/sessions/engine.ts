@@ -10,6 +10,7 @@ export type SessionEngine = Pick<
   | 'executeExternalTool'
   | 'get'
   | 'hasTurn'
+  | 'listDeferredTools'
   | 'listSessionTools'
   | 'loadDeferredTool'
   | 'pendingPrompts'

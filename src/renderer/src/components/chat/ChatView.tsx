@@ -17,6 +17,7 @@ import { getToolPresenter, readableToolName } from '../../contributions/toolPres
 import { openRowId, summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
 import { appendToProject } from './appendToProject.ts'
 import { usePublishChatActions } from './chatActions.ts'
+import { exportDiagnostics } from './exportDiagnostics.ts'
 import type { AssistantEvent, ChatEvent, UserEvent } from './chatEvent.ts'
 import { ChatEventRow, type RowHandlers } from './ChatEventRow.tsx'
 import { findLeftConversation, type ReadingPlace } from './leftConversations.ts'
@@ -111,12 +112,13 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   const lastReply = events.findLast((row): row is AssistantEvent => row.kind === 'assistant' && !row.streaming)
   usePublishChatActions({
     sessionId,
-    available: ['search', 'toggleSummary', ...(projectId ? (['appendToProject'] as const) : [])],
-    enabled: { search: true, toggleSummary: true, appendToProject: lastReply !== undefined },
+    available: ['search', 'toggleSummary', 'exportDiagnostics', ...(projectId ? (['appendToProject'] as const) : [])],
+    enabled: { search: true, toggleSummary: true, exportDiagnostics: true, appendToProject: lastReply !== undefined },
     summaryOpen: isSummaryOpen,
     handlers: {
       search: () => (search ? searchField.current?.select() : setSearch(leavePlace())),
       toggleSummary: () => setSummaryOpen((isOpen) => !isOpen),
+      exportDiagnostics: () => exportDiagnostics(sessionId, events),
       appendToProject: () => void appendToProject(projectId!, lastReply!.markdown),
     },
   })

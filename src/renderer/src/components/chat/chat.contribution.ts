@@ -10,6 +10,7 @@ import {
   Pencil,
   Plug,
   Search,
+  Stethoscope,
   Terminal,
 } from 'lucide-react'
 import { listPatchedFiles } from '../../../../shared/patchedFiles.ts'
@@ -36,6 +37,13 @@ contribute('chat', {
       when: (_, { id }) => chatActions.getState().sessionId === id,
       on: { when: () => chatActions.getState().summaryOpen, label: 'workspace.hideSummary' },
       run: () => chatActions.getState().run('toggleSummary'),
+    },
+    exportDiagnostics: {
+      label: 'diagnostics.command',
+      icon: Stethoscope,
+      order: 2,
+      when: (_, { id }) => chatActions.getState().sessionId === id,
+      run: () => chatActions.getState().run('exportDiagnostics'),
     },
     appendToProject: {
       label: 'chat.appendToProject',

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { Store } from '../../store/index.ts'
 
-type ChatActionId = 'search' | 'toggleSummary' | 'appendToProject'
+type ChatActionId = 'search' | 'exportDiagnostics' | 'toggleSummary' | 'appendToProject'
 
 /** What the menu of the session's header can do with the conversation on screen. */
 interface ChatActions {
@@ -9,7 +9,7 @@ interface ChatActions {
   available: readonly ChatActionId[]
   enabled: Partial<Record<ChatActionId, boolean>>
   summaryOpen: boolean
-  run(id: ChatActionId): void
+  run(id: ChatActionId): unknown
 }
 
 const none: ChatActions = { sessionId: null, available: [], enabled: {}, summaryOpen: false, run: () => {} }
@@ -18,7 +18,7 @@ const none: ChatActions = { sessionId: null, available: [], enabled: {}, summary
 export const chatActions = new Store(none)
 
 interface PublishedChat extends Omit<ChatActions, 'run'> {
-  handlers: Record<ChatActionId, () => void>
+  handlers: Record<ChatActionId, () => unknown>
 }
 
 /** Offers the actions of a conversation for as long as it is shown. */

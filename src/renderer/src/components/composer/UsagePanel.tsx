@@ -6,6 +6,7 @@ import { useStore } from '../../store/index.ts'
 import { Field, Input } from '../ui/index.ts'
 import { LimitDetails, readSessionTurns } from '../usage/index.ts'
 import type { ComposerSettings } from '../sessions/turnSettings.ts'
+import { ContextDetails } from './ContextDetails.tsx'
 import { ContextUse } from './ContextUse.tsx'
 
 interface UsagePanelProps {
@@ -26,6 +27,7 @@ export function UsagePanel({ limits, settings, onCustomizeTiers }: UsagePanelPro
       )}
       <Block title={t('context.title')}>
         <ContextUse settings={settings} onCustomize={onCustomizeTiers} />
+        {settings.sessionId !== undefined && <ContextDetails sessionId={settings.sessionId} />}
       </Block>
       {settings.sessionId !== undefined && (
         <Block title={t('usage.session')}>

@@ -18,6 +18,16 @@ const en = {
     size: '{{tokens}} tokens, about {{characters}} characters.',
     dearer: 'Requests of this size cost more for each token.',
     reset: 'Usual sizes',
+    showDetails: 'Show context details',
+    hideDetails: 'Hide context details',
+    notKnown: 'not known',
+    sections: {
+      activeTurn: 'Last request, all in all',
+      tools: 'Tools',
+      countedTools_one: '{{count}} tool',
+      countedTools_other: '{{count}} tools',
+      individualMemory: 'Notes on the project',
+    },
   },
 }
 
@@ -41,6 +51,16 @@ const es: typeof en = {
     size: '{{tokens}} tokens, unos {{characters}} caracteres.',
     dearer: 'Las peticiones de este tamaño cuestan más por token.',
     reset: 'Tamaños habituales',
+    showDetails: 'Mostrar detalles del contexto',
+    hideDetails: 'Ocultar detalles del contexto',
+    notKnown: 'se desconoce',
+    sections: {
+      activeTurn: 'Última petición, en total',
+      tools: 'Herramientas',
+      countedTools_one: '{{count}} herramienta',
+      countedTools_other: '{{count}} herramientas',
+      individualMemory: 'Notas sobre el proyecto',
+    },
   },
 }
 

@@ -44,6 +44,7 @@ export class Dictation {
   /** Absent until the microphone is on. */
   #recording: Recording | undefined
   #requestId: string | undefined
+  #hasSound = false
 
   constructor(draftId: string) {
     this.#draftId = draftId
@@ -56,18 +57,20 @@ export class Dictation {
     const isWanted = () => this.state.getState() === starting
     // The person is to know before they speak for two minutes.
     void this.#checkProvider()
+    let stream: MediaStream | undefined
     try {
       // Only pages with a secure address have one.
       const devices = navigator.mediaDevices as MediaDevices | undefined
-      const stream = await devices?.getUserMedia({ audio: true })
+      stream = await devices?.getUserMedia({ audio: true })
       if (!stream) this.#fail('unsupported')
       // Released meanwhile.
       else if (!isWanted()) stopListening(stream)
       else {
-        this.#recording = new Recording(stream, (speech) => this.#finish(speech))
+        this.#recording = new Recording(stream, (...heard) => this.#finish(...heard))
         this.state.set({ status: 'listening', since: performance.now() })
       }
     } catch (error) {
+      if (stream) stopListening(stream)
       if (isWanted()) this.#fail((error as Error).name === 'NotAllowedError' ? 'permission-denied' : 'capture-failed')
     }
   }
@@ -105,7 +108,8 @@ export class Dictation {
     this.#recording?.end()
   }
 
-  #finish(speech: Blob): void {
+  #finish(speech: Blob, hasSound: boolean): void {
+    this.#hasSound = hasSound
     const state = this.state.getState()
     // The provider has turned out to be of no use while the person spoke.
     if (state.status === 'failed') this.state.set({ ...state, speech })
@@ -118,7 +122,7 @@ export class Dictation {
     const isWanted = () => this.state.getState() === transcribing
     const turn = last.then(() => (isWanted() ? this.#request(speech) : undefined))
     last = turn.catch(() => {})
-    const answer = await turn.catch(() => ({ ok: false, code: 'service-error' }) as const)
+    const answer = await turn.catch(() => ({ ok: false, code: 'capture-failed' }) as const)
     if (!answer || !isWanted()) return
     if (answer.ok) {
       this.state.set(idle)
@@ -128,15 +132,16 @@ export class Dictation {
   }
 
   async #request(speech: Blob) {
-    const sound = await readSound(speech).catch(() => undefined)
-    if (!sound) return { ok: false, code: 'capture-failed' } as const
-    if (isSilent(sound)) return { ok: false, code: 'empty-transcript' } as const
-    const isWebm = speech.type.startsWith('audio/webm')
-    if (isWebm && !wavProviders.has(this.#providerId)) {
+    // Reading the recording takes as long as a short request.
+    let sound: Float32Array | undefined
+    const read = async () => (sound ??= await readSound(speech))
+    if (!this.#hasSound && isSilent(await read())) return { ok: false, code: 'empty-transcript' } as const
+    this.#hasSound = true
+    if (speech.type.startsWith('audio/webm') && !wavProviders.has(this.#providerId)) {
       const answer = await this.#send(speech, 'audio/webm')
       if (answer.ok || answer.code !== 'audio-invalid') return answer
     }
-    const answer = await this.#send(toWav(sound), 'audio/wav')
+    const answer = await this.#send(toWav(await read()), 'audio/wav')
     if (answer.ok) wavProviders.add(this.#providerId)
     return answer
   }

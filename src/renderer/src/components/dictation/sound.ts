@@ -1,7 +1,7 @@
 /** What models of speech work with. */
 const SAMPLE_RATE = 16_000
-/** A twentieth of a second. */
-const WINDOW = SAMPLE_RATE / 20
+/** Some hundredths of a second: a syllable is longer. */
+const WINDOW = 1_024
 /** Of the loudest possible. A quiet room stays below. */
 const SILENCE = 0.003
 

@@ -2,6 +2,7 @@ import type { EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSnapshot, SessionSummary } from '@loomdesk/ipc/areas/session'
 import { Store } from '../../store/index.ts'
 import { beginTurn, endTurn, findActivity, followRun, withNewTranscript, withoutCard } from './followRun.ts'
+import { emptyRunDiagnostics, observeRunDiagnostic, type RunDiagnostics, type RunEvent } from './runDiagnostics.ts'
 import { IDLE_RUN, isActive, isWaitingHumanInteraction, type OpeningPrompt, type RunRecord } from './runRecord.ts'
 
 interface LiveRunNeeds {
@@ -30,6 +31,7 @@ export class LiveRun {
   #messagesUnderWay = 0
   #lastEventNumber = 0
   #reading: Reading | null = null
+  #diagnostics = emptyRunDiagnostics
 
   constructor(needs: LiveRunNeeds) {
     this.#needs = needs
@@ -39,9 +41,14 @@ export class LiveRun {
     this.#reading?.events.push(event)
     const { eventNumber } = event
     if (eventNumber !== undefined) {
-      if (eventNumber <= this.#lastEventNumber) return
+      if (eventNumber <= this.#lastEventNumber) {
+        this.#observe({ type: 'duplicate' })
+        return
+      }
       this.#lastEventNumber = eventNumber
     }
+    const tool = findTool(this.getState(), event)
+    if (tool) this.#observe(tool)
     this.#set(followRun(this.getState(), event, this.#needs.now()))
   }
 
@@ -130,7 +137,9 @@ export class LiveRun {
   reconcile({ state, updatedAt }: Pick<SessionSummary, 'state' | 'updatedAt'>): void {
     const run = this.getState()
     if (isActive(state) || this.#messagesUnderWay > 0 || !run.busy) return
-    if (!run.turn || updatedAt >= run.turn.startedAt) this.#set(endTurn(run, updatedAt))
+    if (run.turn && updatedAt < run.turn.startedAt) return
+    this.#observe({ type: 'reconciliation-failure' })
+    this.#set(endTurn(run, updatedAt))
   }
 
   /** Lets an open chat read the session again, when events may have been missed. */
@@ -140,6 +149,26 @@ export class LiveRun {
     this.#set(withNewTranscript(this.getState()))
   }
 
+  /** What was measured of the last turn. */
+  getDiagnostics(): RunDiagnostics {
+    return this.#diagnostics
+  }
+
+  #observe(event: RunEvent): void {
+    this.#diagnostics = observeRunDiagnostic(this.#diagnostics, event, this.#needs.now())
+  }
+
+  #observeTurn(before: RunRecord, run: RunRecord): void {
+    if (run.turn && !before.turn) {
+      const { duplicateEvents, orphanTools, reconciliationFailures } = this.#diagnostics
+      this.#diagnostics = { duplicateEvents, orphanTools, reconciliationFailures }
+      this.#observe({ type: 'start' })
+      this.#needs.withNextPicture(() => this.#observe({ type: 'paint' }))
+    }
+    if (run.opening && !before.opening) this.#observe({ type: 'prompt' })
+    if (before.turn && !run.turn) this.#observe({ type: 'close' })
+  }
+
   #set(next: RunRecord): void {
     const before = this.getState()
     const run = measurePause(next, this.#needs.now())
@@ -147,7 +176,13 @@ export class LiveRun {
     const changed = (Object.keys(run) as (keyof RunRecord)[]).filter((field) => run[field] !== before[field])
     if (changed.length === 0) return
     const isPiece = changed.every((field) => field === 'turn' || field === 'contextTokens')
-    this.#state.set(run, (tell) => {
+    this.#observeTurn(before, run)
+    if (isPiece) this.#observe({ type: 'delta' })
+    this.#state.set(run, (tellAll) => {
+      const tell = () => {
+        this.#observe({ type: 'render' })
+        tellAll()
+      }
       if (!isPiece) {
         this.#hasUntoldPieces = false
         tell()
@@ -161,6 +196,16 @@ export class LiveRun {
       }
     })
   }
+}
+
+/** The tool that an event tells of, unless it is one that is already known. */
+function findTool({ turn }: RunRecord, { kind, payload }: EventEnvelope): RunEvent | undefined {
+  if (kind !== 'session-event' || payload.type !== 'agent_event') return undefined
+  const { event } = payload.payload
+  if ((event.type !== 'content_start' && event.type !== 'content_end') || event.contentType !== 'tool') return undefined
+  const { toolCallId, toolName } = event
+  if (turn?.blocks.some((block) => block.kind === 'tool' && block.id === toolCallId)) return undefined
+  return { type: 'tool', toolName, isOrphan: event.type === 'content_end' }
 }
 
 /** The time in which a turn waits for a person is no work. */

@@ -1,5 +1,6 @@
 export { estimateContextUsage } from './contextEstimate.ts'
 export { LimitDetails } from './LimitDetails.tsx'
 export { UsageBar } from './UsageBar.tsx'
+export { observeContextUsage } from './observeContextUsage.ts'
 export { orbLevel } from './usageLevel.ts'
 export { readSessionLimits, readSessionTurns } from './usageReadings.ts'

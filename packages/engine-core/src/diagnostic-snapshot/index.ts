@@ -1,0 +1,7 @@
+export {
+  captureWorkspaceSnapshot,
+  createDiagnosticSnapshot,
+  exportDiagnosticBundle,
+  type WorkspaceProbes,
+} from './diagnosticSnapshot.ts'
+export { sanitizeDiagnosticData, stableDiagnosticJson } from './sanitizeDiagnosticData.ts'

@@ -1,0 +1,1 @@
+export { openDiagnostics } from './openDiagnostics.ts'
