@@ -305,6 +305,9 @@ test.each<[string, AnswerPart, PlanEdit['status'], string, number]>([
     await expect.poll(() => invoke('session:planGet', { sessionId })).toMatchObject(stopped)
     writeFileSync(join(project, 'go'), '')
     await restart()
+    // A result that comes after the next message begins a turn of its own.
+    const readJobs = async () => (await invoke('backgroundJob:list', { sessionId })).map((job) => job.status)
+    await expect.poll(readJobs).not.toContain('running')
     await invoke('session:send', { sessionId, text: 'hello' })
     await expect.poll(() => readTexts(sessionId)).toContain('Hello.')
     await expect.poll(readState).toBe('idle')
