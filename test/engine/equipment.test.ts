@@ -189,22 +189,28 @@ test('rules, skills, hooks and MCP servers reach the model, and a hook of the pr
   expect(read('.tarvo/skills/greet/SKILL.md')).toContain('disabled: true')
 })
 
-test('a hook of the program refuses calls from behind its address', async () => {
+test('a hook of the program refuses calls from behind its address, where the program lets it be asked', async () => {
   const hook = createServer((_, response) => void response.end('{"cancel":true,"context":"Closed today."}'))
   await new Promise<void>((resolve) => void hook.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void hook.close())
   await core.dispose()
   const url = `http://127.0.0.1:${(hook.address() as AddressInfo).port}`
+  const urlGuard = ({ origin }: URL) => {
+    if (origin !== url) throw new Error('Ask no strangers.')
+  }
   core = await TarvoCore.create({
     dataDir: join(root, 'data'),
     homeDir: join(root, 'home', '.tarvo'),
     capabilities: { requestToolApproval: async () => ({ approved: true }) },
-    hookTargets: { tool_call: [{ kind: 'http', url }] },
+    hookTargets: { tool_call: [{ kind: 'http', url }], agent_end: [{ kind: 'http', url: 'http://other.invalid' }] },
+    hookOptions: { urlGuard },
+    onHookRun: (run) => void runs.push(run),
   })
   server.play([{ call: 'run_commands', input: { commands: ['touch ran'] } }, 'One.'])
   await core.start({ config, localRuntime: { configExtensions: ['hooks'] }, interactive: true, prompt: 'Go.' })
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Closed today.')
   expect(existsSync(join(folder, 'ran'))).toBe(false)
+  await expect.poll(() => runs).toContainEqual(expect.objectContaining({ error: 'Ask no strangers.' }))
 })
 
 test('agents work for another one at its session’s limit, and end with it', async () => {

@@ -10,7 +10,7 @@ import { appendHookLogEntry, sanitizeHookLog } from './hookLog.ts'
 import { withinHookDepth } from './hookRecursion.ts'
 import { type HookTarget, type HookTargets, nameTarget } from './hookTarget.ts'
 import { type HookLimits, type HookResult, runHook } from './runHook.ts'
-import { runHttpHook } from './runHttpHook.ts'
+import { type HttpHookRules, runHttpHook } from './runHttpHook.ts'
 
 /** Whose hooks are meant. Without a place, they are the person's own alone. */
 export interface HookPlace {
@@ -33,20 +33,22 @@ export interface HookRunRequest extends Pick<HookRunSummary, 'correlationId' | '
   signal?: AbortSignal | undefined
 }
 
-export interface HooksNeeds extends InstructionHome, HookLimits {
+/** How hooks run, whoever brings them. */
+export interface HookOptions extends HookLimits, HttpHookRules {
+  /** Where all hooks work. The session's folder when absent. */
+  cwd?: string
+  /** How often hooks may start themselves again. 3 when absent. */
+  maxDepth?: number
+}
+
+export interface HooksNeeds extends InstructionHome, HookOptions {
   /** Holds the log of hooks. */
   dataDir: string
   logger?: EngineLogger | undefined
   now(): number
   isConfirmed(hook: BroughtHook): boolean
-  /** Where all hooks work. The session's folder when absent. */
-  cwd?: string
   /** Hooks that the program itself brings. They run after those in files. */
   initialTargets?: HookTargets | undefined
-  /** Asked before a hook behind an address gets anything. Throws for one that may not. */
-  urlGuard?: (url: URL) => void | Promise<void>
-  /** How often hooks may start themselves again. 3 when absent. */
-  maxDepth?: number
   /** Told how the hooks of each moment have gone. */
   onRunSummary?: ((summary: HookRunSummary) => void) | undefined
 }
@@ -127,7 +129,7 @@ export class HookLifecycle {
     const hooks = [...this.#findRunnable(request), ...own.map((target) => ({ path: nameTarget(target), target }))]
     if (hooks.length === 0) return undefined
     const { maxDepth = 3 } = this.#needs
-    const run = withinHookDepth(request.correlationId, maxDepth, () => this.#runAll(hooks, request))
+    const run = withinHookDepth(request.correlationId, Math.max(maxDepth, 0), () => this.#runAll(hooks, request))
     this.#running.add(run)
     return run.finally(() => this.#running.delete(run))
   }

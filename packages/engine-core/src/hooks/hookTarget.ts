@@ -23,6 +23,6 @@ export type HookTargets = Readonly<Partial<Record<HookEvent, readonly HookTarget
 /** By what the log names it. An address may hold a key behind its path. */
 export function nameTarget(target: HookTarget): string {
   if (target.kind === 'command') return target.command.join(' ')
-  const { origin, pathname } = new URL(target.url)
-  return origin + pathname
+  const address = URL.parse(target.url)
+  return address ? address.origin + address.pathname : 'unknown address'
 }

@@ -76,14 +76,30 @@ function refuse(url: URL): void {
 }
 
 test('a program can keep hooks from an address, and a name that leads to this machine gets none', async () => {
-  const targets = ['http://refused.example', 'http://localhost.localdomain:1'].map(
+  const targets = ['no address', 'http://refused.example', 'http://localhost.localdomain:1'].map(
     (url) => ({ kind: 'http', url }) as const,
   )
   const { lifecycle, run } = openLifecycle({ initialTargets: { tool_call: targets }, urlGuard: refuse })
   expect(await run()).toBeUndefined()
   expect(lifecycle.listRuns('s')).toMatchObject([
-    { statuses: ['failed', 'failed'], error: expect.stringContaining('SSRF') },
+    { statuses: ['failed', 'failed', 'failed'], error: expect.stringContaining('SSRF') },
   ])
+})
+
+test('a proxy leads to the hooks that are not on this machine', async () => {
+  const asked: (string | undefined)[] = []
+  const url = await serve(({ url: path }, response) => {
+    asked.push(path)
+    response.end('{"cancel":true}')
+  })
+  const targets = ['http://hooks.invalid/far', `${url}/near`].map((target) => ({ kind: 'http', url: target }) as const)
+  const { run } = openLifecycle({
+    initialTargets: { tool_call: targets },
+    networkPolicy: { proxyUrl: url },
+    timeoutMs: Infinity,
+  })
+  expect(await run()).toStrictEqual({ cancel: true })
+  expect(asked).toStrictEqual(['http://hooks.invalid/far', '/near'])
 })
 
 test('hooks that start themselves again come to an end, and those of calls side by side are none of them', async () => {

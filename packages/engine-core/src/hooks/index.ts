@@ -1,5 +1,5 @@
 export { createHookExtension, DeferredHookMessages } from './agentHooks.ts'
-export { type BroughtHook, HookLifecycle, type HookPlace } from './hookLifecycle.ts'
+export { type BroughtHook, HookLifecycle, type HookOptions, type HookPlace } from './hookLifecycle.ts'
 export { appendHookLogEntry } from './hookLog.ts'
 export { HookRecursionError } from './hookRecursion.ts'
 export type { HookTarget, HookTargets } from './hookTarget.ts'

@@ -1,6 +1,6 @@
 import { isAbsolute } from 'node:path'
 import type { BeforeToolControl } from '@loomdesk/engine-agents'
-import { formatError, type HookStatus } from '@loomdesk/engine-shared'
+import { formatError, type HookStatus, LONGEST_DELAY_MS } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { executableCandidates, getUserEnvironment, isExecutableFile } from '../sandbox/index.ts'
 import { createRollingCollector, runProcess } from '../shell/index.ts'
@@ -35,7 +35,12 @@ export interface HookLimits {
   env?: NodeJS.ProcessEnv
 }
 
-export const DEFAULT_LIMITS = { timeoutMs: 120_000, outputLimitBytes: 1024 * 1024 }
+export function completeLimits({ timeoutMs = 120_000, outputLimitBytes = 1024 * 1024 }: HookLimits) {
+  return {
+    timeoutMs: Math.min(Math.max(timeoutMs, 1), LONGEST_DELAY_MS),
+    outputLimitBytes: Math.max(outputLimitBytes, 0),
+  }
+}
 
 /** With this exit code a hook refuses a call, and says why where programs write their errors. */
 const REFUSAL = 2
@@ -48,7 +53,7 @@ export async function runHook(
   limits: HookLimits,
   signal?: AbortSignal,
 ): Promise<HookResult> {
-  const { timeoutMs, outputLimitBytes, env: ownEnv } = { ...DEFAULT_LIMITS, ...limits }
+  const { timeoutMs, outputLimitBytes } = completeLimits(limits)
   const [program = '', ...args] = command
   const stdout = createRollingCollector(outputLimitBytes || Infinity, 0)
   const stderr = createRollingCollector(outputLimitBytes || Infinity, 0)
@@ -56,7 +61,7 @@ export async function runHook(
   const timer = setTimeout(() => timeout.abort(), timeoutMs)
   const read = () => [stdout.snapshot().text, stderr.snapshot().text] as const
   try {
-    const env = { ...getUserEnvironment(), ...ownEnv }
+    const env = { ...getUserEnvironment(), ...limits.env }
     const end = await runProcess(
       {
         executable: findProgram(program, env),

@@ -3,27 +3,33 @@ import { formatError } from '@loomdesk/engine-shared'
 import { sendWebRequest } from '../web/index.ts'
 import { readHookAnswer } from './hookControl.ts'
 import type { HttpTarget } from './hookTarget.ts'
-import { DEFAULT_LIMITS, type HookLimits, type HookResult } from './runHook.ts'
+import { completeLimits, type HookLimits, type HookResult } from './runHook.ts'
+
+export interface HttpHookRules {
+  /** Asked before an address gets anything. Throws for one that may not. */
+  urlGuard?: (url: URL) => void | Promise<void>
+  /** How requests leave this machine. */
+  networkPolicy?: { proxyUrl?: string }
+}
 
 /** Asks a hook behind an address. It never fails: the result says how it went. */
 export async function runHttpHook(
   { url, headers }: HttpTarget,
   payload: string,
-  limits: HookLimits & {
-    /** Throws for an address that may not be asked. */ urlGuard?: (url: URL) => void | Promise<void>
-  },
+  rules: HookLimits & HttpHookRules,
   signal: AbortSignal,
 ): Promise<HookResult> {
-  const { timeoutMs, outputLimitBytes } = { ...DEFAULT_LIMITS, ...limits }
+  const { timeoutMs, outputLimitBytes } = completeLimits(rules)
   const timeout = AbortSignal.timeout(timeoutMs)
   try {
     const address = new URL(url)
-    await limits.urlGuard?.(address)
+    await rules.urlGuard?.(address)
     const response = await sendWebRequest(address, {
       method: 'POST',
       headers: { ...headers, 'content-type': 'application/json', 'content-length': Buffer.byteLength(payload) },
       body: payload,
       signal: AbortSignal.any([signal, timeout]),
+      proxyUrl: rules.networkPolicy?.proxyUrl,
     })
     try {
       const { statusCode = 0 } = response

@@ -13,7 +13,14 @@ import type { LocalRuntimeOptions, SessionBootstrap, SessionConfig, StartInput, 
 
 interface Needs extends Pick<
   TarvoCoreOptions,
-  'clientName' | 'distinctId' | 'hookTargets' | 'isHookConfirmed' | 'mcpOAuthSecretStore' | 'onHookRun' | 'prepare'
+  | 'clientName'
+  | 'distinctId'
+  | 'hookOptions'
+  | 'hookTargets'
+  | 'isHookConfirmed'
+  | 'mcpOAuthSecretStore'
+  | 'onHookRun'
+  | 'prepare'
 > {
   /** Absent where a program keeps its sessions in another way. */
   dataDir: string | undefined
@@ -42,6 +49,7 @@ export class SessionEquipment {
     this.#needs = needs
     this.instructions = new UserInstructions({ homeDir, logger })
     this.#hooks = new HookLifecycle({
+      ...needs.hookOptions,
       dataDir,
       homeDir,
       logger,

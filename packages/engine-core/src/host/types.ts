@@ -18,7 +18,7 @@ import type { KeptState, RewindJournal } from '../checkpoints/index.ts'
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import type { CompactionSettings } from '../extensions/context/index.ts'
 import type { FeatureFlagsService } from '../feature-flags/index.ts'
-import type { BroughtHook, HookTargets } from '../hooks/index.ts'
+import type { BroughtHook, HookOptions, HookTargets } from '../hooks/index.ts'
 import type { UserInstructions } from '../instructions/index.ts'
 import type { McpSecretStore, McpServerPolicy } from '../mcp/index.ts'
 import type { SessionArtifacts, SessionMetadata, SessionService } from '../sessions/index.ts'
@@ -58,6 +58,7 @@ interface SharedOptions {
   isHookConfirmed?: (hook: BroughtHook) => boolean
   /** Hooks of the program itself, also behind an address. They count for sessions that get hooks. */
   hookTargets?: HookTargets
+  hookOptions?: HookOptions
   /** Told how the hooks of each moment have gone. */
   onHookRun?: (run: HookRunSummary) => void
   /** Keeps what signing in at MCP servers has brought. Without it, it is forgotten when the engine ends. */

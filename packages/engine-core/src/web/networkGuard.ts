@@ -81,6 +81,11 @@ export function webLookup(url: URL): LookupFunction | undefined {
   return isLocalUrl(url) ? undefined : guardedLookup(url, ownNetwork)
 }
 
+/** For a request whose name somebody else looks up. */
+export async function assertNoLocalName(url: URL): Promise<void> {
+  if (await isLocalServer(url)) throw blockedError(url, 'leads to a local address')
+}
+
 function readHost({ hostname }: URL): string {
   return hostname.replace(/^\[|\]$/g, '')
 }
