@@ -9,7 +9,7 @@ export const mainProcess: InlineConfig = {
   root: projectRoot,
   logLevel: 'warn',
   // They bring programs of their own that no bundle can hold.
-  ssr: { noExternal: true, external: ['@lydell/node-pty', 'sharp', 'trash', 'typescript'] },
+  ssr: { noExternal: true, external: ['@lydell/node-pty', 'clipboardy', 'sharp', 'trash', 'typescript'] },
   build: {
     ssr: true,
     target: 'node24',

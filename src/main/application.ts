@@ -60,6 +60,7 @@ export async function runApplication(launch: Launch): Promise<void> {
         encryption: shell.encryption,
         appDataDir: shell.appDataDir,
         openExternal: (url) => shell.openExternal(url),
+        clipboard: shell.clipboard,
         browser: { views: shell.views, sendPicture: (picture) => mainWindow?.sendPicture(picture) },
       })
     },

@@ -1,10 +1,11 @@
-import type { EncryptionService } from '@loomdesk/desktop-shell'
+import type { EncryptionService, SystemClipboard } from '@loomdesk/desktop-shell'
 import { watchIndexedFolders } from '@loomdesk/engine-core'
 import { openAccount, type OpenAccount } from './account/index.ts'
 import { openAgents } from './agents/index.ts'
 import { openAnalysis } from './analysis/index.ts'
 import { openApprovals } from './approvals/index.ts'
 import { openAttachments } from './attachments/index.ts'
+import { openAwaySummaries } from './awaySummaries/index.ts'
 import { openBrowser, type BrowserDesktop } from './browser/index.ts'
 import { openCheckpoints } from './checkpoints/index.ts'
 import { openComments } from './comments/index.ts'
@@ -40,6 +41,7 @@ import { openSideQuestions } from './sideQuestions/index.ts'
 import { openSystem } from './system/index.ts'
 import { openTerminal } from './terminal/index.ts'
 import { openUsage } from './usage/index.ts'
+import { openVault } from './vault/index.ts'
 import { openVision } from './vision/index.ts'
 import { watchFolder } from './watch/index.ts'
 import { openWorkflows } from './workflows/index.ts'
@@ -57,6 +59,8 @@ interface HostNeeds {
   appDataDir?: string
   /** Shows a web address in the person's own browser. */
   openExternal(url: string): Promise<void>
+  /** What the person pastes from. */
+  clipboard?: SystemClipboard
   /** What the built-in browser needs of a window. */
   browser?: BrowserDesktop
   /** Signs somebody else in than the account service would, such as a pretend person. */
@@ -93,7 +97,11 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   })
   const account = await (host.openAccount ?? openAccount)({ ...base, secrets, gate: permissions, openExternal })
   const folders = openFolders({ ...base, listSessionFolders: () => sessions.manager.store.listProjectPaths() })
-  const providers = openProviders({ ...base, secrets })
+  const providers = openProviders({
+    ...base,
+    secrets,
+    onModelsHidden: () => sessions.manager.settings.replaceHiddenSessionModels(),
+  })
   const listSecrets = () => providers.store.listApiKeys()
   const listKnownFolders = () => [
     ...folders.store.list().map(({ path }) => path),
@@ -190,6 +198,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     terminal: openTerminal({ ...world, registry: sessions.ptySurfaces }),
     browser: openBrowser({ ...world, registry: sessions.browserSurfaces, desktop: host.browser }),
     usage: openUsage(world),
+    vault: openVault({ ...world, clipboard: host.clipboard }),
     vision: openVision(world),
     dictation: openDictation(world),
     remoteHosts,
@@ -210,6 +219,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     continuations,
     exports: openExports(world),
     diagnostics: openDiagnostics({ ...world, readProjectNotes: memory.readProjectNotes }),
+    awaySummaries: openAwaySummaries(world),
     mailbox,
     sideQuestions: openSideQuestions({ ...world, mailbox: mailbox.mailbox }),
     ...openMore?.(world),

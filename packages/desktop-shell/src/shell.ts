@@ -36,6 +36,7 @@ export interface DesktopShell {
   readonly packaged: boolean
   readonly resourcesDir: string
   readonly encryption: EncryptionService
+  readonly clipboard: SystemClipboard
   readonly views: EmbeddedViews
 
   /** Called with the launch arguments of every later launch, also of those that came before this call. */
@@ -150,6 +151,12 @@ export interface EncryptionService {
   isAvailable(): boolean
   encrypt(text: string): Buffer
   decrypt(data: Buffer): string
+}
+
+/** Holds text only. */
+export interface SystemClipboard {
+  read(): Promise<string>
+  write(text: string): Promise<void>
 }
 
 /**

@@ -3,12 +3,21 @@ import { isSea } from 'node:sea'
 import { pageUrl } from './address.ts'
 import { AppWindow } from './appWindow.ts'
 import { BrowserProcess } from './browserProcess.ts'
+import { createMemoryClipboard, desktopClipboard } from './clipboard.ts'
 import { EmbeddedBrowsers } from './embeddedViews.ts'
 import { createEncryptionService } from './encryption.ts'
 import { systemKeyHolder } from './keyHolders.ts'
 import type { Launch } from './launchShell.ts'
 import { openExternal } from './openExternal.ts'
-import type { DesktopShell, EncryptionService, Rectangle, ShellOptions, ShellWindow, WindowOptions } from './shell.ts'
+import type {
+  DesktopShell,
+  EncryptionService,
+  Rectangle,
+  ShellOptions,
+  ShellWindow,
+  SystemClipboard,
+  WindowOptions,
+} from './shell.ts'
 
 /** The desktop's side of an application that has been launched. */
 export function startShell(launch: Launch, options: ShellOptions): DesktopShell {
@@ -22,6 +31,7 @@ class Shell implements DesktopShell {
   // Resources stand beside the program.
   readonly resourcesDir = join(dirname(isSea() ? process.execPath : resolve(process.argv[1] ?? '')), 'resources')
   readonly encryption: EncryptionService
+  readonly clipboard: SystemClipboard
   readonly views: EmbeddedBrowsers
   readonly #launch: Launch
   readonly #log: ShellOptions['log']
@@ -37,6 +47,7 @@ class Shell implements DesktopShell {
       systemHolder: process.env['LOOMDESK_APP_DATA_DIR'] ? undefined : systemKeyHolder(),
       log,
     })
+    this.clipboard = launch.options.headless ? createMemoryClipboard() : desktopClipboard
     this.views = new EmbeddedBrowsers({
       browserOptions: launch.browserOptions,
       // Where a snap may go, too.

@@ -1,0 +1,1 @@
+export { openVault } from './openVault.ts'
