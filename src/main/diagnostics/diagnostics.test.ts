@@ -14,16 +14,16 @@ test('what helpers get tells of changed files and of the context, without keys a
   expect(before).toMatchObject({ uncertainty: 'high', provider: { uncertainty: 'high' } })
   expect(before.provider).not.toHaveProperty('inputTokens')
 
-  const export_ = (status: 'observed' | 'estimated') =>
+  const exportBundle = (status: 'observed' | 'estimated') =>
     invoke('diagnostics:bundle', { sessionId, contextUsage: { status, inputTokens: 321 } })
   // Not every folder has a repository.
-  expect(JSON.parse(await export_('estimated')).snapshot.workspace.git).toMatchObject({ branch: 'unknown' })
+  expect(JSON.parse(await exportBundle('estimated')).snapshot.workspace.git).toMatchObject({ branch: 'unknown' })
 
   gitIn(project, 'init', '--initial-branch=main')
   gitIn(project, 'commit', '--allow-empty', '-m', `Open the shop with ${apiKey} in ${project}`)
   writeFileSync(join(project, 'till.ts'), '')
   await ask(sessionId, 'Mend it')
-  const bundle = await export_('observed')
+  const bundle = await exportBundle('observed')
   expect(bundle).not.toContain(project)
   expect(bundle).not.toContain(apiKey)
   const { workspace, context } = JSON.parse(bundle).snapshot

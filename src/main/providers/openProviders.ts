@@ -18,10 +18,12 @@ import { type ModelChoice, ProviderStore } from './providerStore.ts'
 interface Needs extends ServiceBase {
   /** Keeps the keys. */
   secrets: SecretStore
+  /** The person has left models out of the pickers. */
+  onModelsHidden?(): Promise<void>
 }
 
 /** Opens the providers of models that the person has configured. */
-export function openProviders({ secrets, ...base }: Needs) {
+export function openProviders({ secrets, onModelsHidden, ...base }: Needs) {
   const store = new ProviderStore({ ...base, secrets })
   const refresher = new ModelRefresher({ ...base, providers: store })
   const catalog = new CatalogLoader({ ...base, providers: store, refresher })
@@ -36,7 +38,7 @@ export function openProviders({ secrets, ...base }: Needs) {
       return askOnce(store, { ...question, ...helper })
     },
     settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent, modelCatalogUrl],
-    channels: buildProviderHandlers({ ...base, providers: store, refresher, catalog }),
+    channels: buildProviderHandlers({ ...base, providers: store, refresher, catalog, onModelsHidden }),
     start() {
       catalog.start()
       void refresher.refreshAllProviders(stopping.signal)

@@ -21,9 +21,11 @@ interface ProviderHandlerNeeds extends Pick<ServiceBase, 'broadcast'> {
   providers: ProviderStore
   refresher: ModelRefresher
   catalog: CatalogLoader
+  onModelsHidden: (() => Promise<void>) | undefined
 }
 
-export function buildProviderHandlers({ providers, refresher, catalog, broadcast }: ProviderHandlerNeeds) {
+export function buildProviderHandlers(needs: ProviderHandlerNeeds) {
+  const { providers, refresher, catalog, broadcast, onModelsHidden } = needs
   const announce = (providerId: string, models: string[]) =>
     broadcast({ kind: 'provider-models-updated', payload: { ok: true, providerId, models } })
   const change = async (providerId: string, work: Promise<ProviderModelCache>) => {
@@ -53,7 +55,11 @@ export function buildProviderHandlers({ providers, refresher, catalog, broadcast
       'provider:cachedModels': ({ id }) => describeModelCache(providers.requireRecord(id)),
       'provider:modelOptions': () => providers.listModelOptions(),
       'provider:allModelOptions': () => providers.listModelOptions({ includeHidden: true }),
-      'provider:setHiddenModels': ({ id, hidden }) => change(id, setHiddenModels(providers, id, hidden)),
+      'provider:setHiddenModels': async ({ id, hidden }) => {
+        const cache = await change(id, setHiddenModels(providers, id, hidden))
+        void onModelsHidden?.()
+        return cache
+      },
       'provider:setModelAlias': (input) => change(input.id, setModelAlias(providers, input)),
       'provider:setModelContext': (input) => change(input.id, setModelContext(providers, input)),
       'provider:setModelThinking': (input) => change(input.id, setModelThinking(providers, input)),

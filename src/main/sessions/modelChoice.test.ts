@@ -2,7 +2,9 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastModel, primaryAgent } from '@loomdesk/ipc/areas/provider'
 import { beforeEach, expect, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
+import { MODEL } from '../../../test/support/sessionServices.ts'
 import { ProviderStore } from '../providers/index.ts'
 import { createMemorySecretStore } from '../secrets/index.ts'
 import { TurnLog } from './turnLog.ts'
@@ -86,4 +88,15 @@ test('an effort is remembered for each provider and fitted to the next model', a
   expect(choice.getEffort('home', support)).toEqual({ thinking: false })
   expect(choice.getEffort('other', support)).toBeUndefined()
   expect(choice.getEffort('work', undefined)).toBeUndefined()
+})
+
+test('sessions whose model the person hides get another one at once', async () => {
+  const { create, invoke } = await openAgentWorld()
+  const sessionId = await create()
+  await invoke('provider:refreshModels', { id: MODEL.providerId })
+  const readModel = async () => (await invoke('session:get', { sessionId }))?.modelId
+  const { providerId: id, modelId } = MODEL
+  expect(await readModel()).toBe(modelId)
+  await invoke('provider:setHiddenModels', { id, hidden: [modelId] })
+  await expect.poll(readModel).toBe('pretend-small')
 })

@@ -91,6 +91,28 @@ export class TurnSettings {
     await this.#changeModel(sessionId, model)
   }
 
+  /**
+   * Gives another model to the sessions whose own was hidden. None is summed up to fit it: that would cost, and most of them
+   * nobody goes on with.
+   */
+  async replaceHiddenSessionModels(): Promise<void> {
+    const { access, creation, log, store } = this.#needs
+    const isMeant = (id: string) => {
+      const { archived, providerId = '', modelId = '' } = store.requireRecord(id)
+      return !archived && this.#needs.providers.getProviderRecord(providerId)?.hiddenModels?.includes(modelId)
+    }
+    for (const { id } of store.records().filter((record) => isMeant(record.id))) {
+      try {
+        await access.change(id, async () => {
+          const model = creation.getDefaultModel()
+          if (model && isMeant(id)) await this.#takeModel(id, model)
+        })
+      } catch (error) {
+        log.warn({ err: error, sessionId: id }, 'no se pudo sustituir el agente oculto')
+      }
+    }
+  }
+
   /** Lets a live session connect as its provider is configured now. */
   async renewConnection(record: SessionRecord): Promise<void> {
     await this.#needs.engines.reconnect(record.id, await buildConfig(this.#needs, record))
@@ -98,6 +120,10 @@ export class TurnSettings {
 
   async #changeModel(sessionId: string, { providerId, modelId }: ModelPair): Promise<void> {
     await this.#needs.compactions.compactFor(sessionId, { providerId, modelId })
+    await this.#takeModel(sessionId, { providerId, modelId })
+  }
+
+  async #takeModel(sessionId: string, { providerId, modelId }: ModelPair): Promise<void> {
     const { recovery, thinking, reasoningEffort, contextWindow } = this.#needs.store.requireRecord(sessionId)
     const support = this.#needs.providers.resolveModelReasoning(providerId, modelId)
     const ownWindow = this.#needs.providers.resolveContextWindow({ providerId, modelId })

@@ -56,6 +56,13 @@ export function readToolOperations(output: unknown): ToolOperation[] | undefined
   return operations.length > 0 && operations.every(isOperation) ? operations : undefined
 }
 
+/** With what the command of a failed call has ended, if it has ended by itself. */
+export function readExitCode(output: unknown): number | undefined {
+  const failed = readToolOperations(output)?.find(({ success }) => !success)
+  const [, code] = /^Command exited with code (\d+)$/.exec(failed?.error ?? '') ?? []
+  return code === undefined ? undefined : Number(code)
+}
+
 /** The operations as indented JSON, in which images are named but not held. */
 export function formatToolOperationResults(toolName: string, output: unknown): string | undefined {
   const operations = operationTools.has(toolName) ? readToolOperations(output) : undefined

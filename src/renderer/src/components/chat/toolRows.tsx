@@ -10,7 +10,7 @@ import { translateEngineText } from '../sessions/translateEngineText.ts'
 import type { BashEvent, CatalogEvent, EditEvent, SearchEvent, ToolState } from './chatEvent.ts'
 import { DiffBlock } from './DiffBlock.tsx'
 import { nameCall } from './toolCalls.ts'
-import { readToolOperations, type ToolOperation } from './toolResults.ts'
+import { readExitCode, readToolOperations, type ToolOperation } from './toolResults.ts'
 import { readAtEnd } from './useStickToBottom.ts'
 
 const stateMarks = {
@@ -55,11 +55,17 @@ export const ToolBashRow = memo(function ToolBashRow({ event }: { event: BashEve
   const { t } = useTranslation()
   const { toolCallId, output, state, category } = event
   const command = nameCall(t, event)
+  const code = state === 'error' ? readExitCode(output) : undefined
   return (
     <Collapsible
       id={toolCallId}
       header={
-        <RowHeader icon={presenterOfKind(category).icon} state={state} isMono>
+        <RowHeader
+          icon={presenterOfKind(category).icon}
+          state={state}
+          isMono
+          facts={code !== undefined && <Pill tone="error">{t('tool.exit', { code })}</Pill>}
+        >
           {command}
         </RowHeader>
       }

@@ -1,0 +1,1 @@
+export { openAwaySummaries } from './openAwaySummaries.ts'
