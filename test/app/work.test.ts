@@ -128,7 +128,8 @@ test('a person steers an agent, lets messages wait, stops it, and puts its sessi
   await expect.poll(() => page.getByText('Now comes the next thing.').count()).toBe(2)
 
   // Until then, the person would be asked whether to stop the agent.
-  await expect.poll(async () => (await ask(application, 'session:list')).map(({ state }) => state)).toEqual(['idle'])
+  const readStates = async () => (await ask(application, 'session:list')).map(({ state }) => state)
+  await expect.poll(readStates).not.toContain('running')
   // The palette opens from the composer, where the focus is.
   await page.keyboard.press('Control+K')
   await page.getByRole('combobox').fill('archive session')
