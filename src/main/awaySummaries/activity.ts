@@ -73,11 +73,11 @@ export function activityFromAgentEvent({
   const { conversationId: turnId } = event
   const activity = { ...place, kind, ...(turnId && { turnId }), links: turnId ? [{ kind: 'turn', id: turnId }] : [] }
   if ((event.type === 'content_start' || event.type === 'content_end') && event.contentType === 'tool') {
-    const { toolName = 'unknown tool', toolCallId } = event
+    const { toolName, toolCallId } = event
     const hasFailed = event.type === 'content_end' && event.error !== undefined
     return {
       ...activity,
-      toolName,
+      toolName: toolName || 'unknown tool',
       toolCallId,
       mutation: MUTATION.test(toolName),
       ...(hasFailed && { errorCode: 'tool_failed' }),

@@ -8,8 +8,7 @@ const place = { eventId: '1', sessionId: 's', cursor: 1, revision: 1, occurredAt
 const tool = { type: 'content_start', contentType: 'tool', toolCallId: 'c', input: {} } as const
 const notice = { type: 'notice', noticeType: 'status' } as const
 
-test.each<[SessionStreamEvent, object | undefined]>([
-  [{ type: 'content_start', contentType: 'text', text: 'Hi' }, undefined],
+test.each<[SessionStreamEvent, object]>([
   [
     { ...tool, toolName: 'apply_patch' },
     { kind: 'tool_started', mutation: true },
@@ -27,10 +26,14 @@ test.each<[SessionStreamEvent, object | undefined]>([
     { kind: 'error', errorCode: 'api_error' },
   ],
 ])('of the event %j it is noted that %j', (event, noted) => {
-  const activity = activityFromAgentEvent({ ...place, event: { ...event, conversationId: 't1' } })
-  if (noted) expect(activity).toMatchObject({ ...noted, links: [{ kind: 'turn', id: 't1' }] })
-  else expect(activity).toBe(undefined)
-  if (activity) expect(uniqueLinks([activity, { ...activity, artifactId: 'a' }])).toHaveLength(2)
+  const activity = activityFromAgentEvent({ ...place, event: { ...event, conversationId: 't1' } })!
+  expect(activity).toMatchObject({ ...noted, links: [{ kind: 'turn', id: 't1' }] })
+  expect(uniqueLinks([activity, { ...activity, artifactId: 'a' }])).toHaveLength(2)
+})
+
+test('pieces of an answer are not worth a note', () => {
+  const event = { type: 'content_start', contentType: 'text', text: 'Hi' } as const
+  expect(activityFromAgentEvent({ ...place, event })).toBe(undefined)
 })
 
 test('a session tells each device what is new, and a failed turn is not called finished', async () => {
