@@ -102,7 +102,7 @@ test('a program sees what a turn has changed, and takes it back with or without 
   expect(existsSync(join(root, 'data', 'checkpoints', sessionId))).toBe(false)
 })
 
-test('a program takes turns back with what it keeps of them, also after it has compared another worktree', async () => {
+test('a program takes turns back with all that it keeps of them, and lets another session go on from there', async () => {
   server.play({ two: [edit('two'), 'Two.'], three: [edit('three'), 'Three.'], four: ['Four.'] })
   await core.start({ config, interactive: true, prompt: 'two' })
   await core.send({ sessionId, prompt: 'three' })
@@ -139,6 +139,15 @@ test('a program takes turns back with what it keeps of them, also after it has c
   await core.send({ sessionId, prompt: 'four' })
   expect(await core.readMessages(sessionId)).toHaveLength(6)
   expect(JSON.stringify(server.requests.at(-1)?.body)).not.toContain('Three.')
+
+  const start = { config: { ...config, sessionId: 'other' }, interactive: true }
+  await core.restore({ sessionId, checkpointRunCount: 1, restore: { messages: true, workspace: false }, start })
+  await core.delete(sessionId)
+  expect(await core.listSessionHistory()).toMatchObject([{ sessionId: 'other', metadata: { title: 'two' } }])
+  expect(await core.compareCheckpoint({ sessionId: 'other', checkpointRunCount: 0 })).toMatchObject([
+    { relativePath: 'a.txt', leftContent: 'one\n' },
+    { relativePath: 'two', change: 'added' },
+  ])
 })
 
 test('rules, skills, hooks and MCP servers reach the model, and a hook of the project runs after the yes alone', async () => {
@@ -275,4 +284,14 @@ test('a program gives a running session tools of its own, and what it has prepar
   expect(ended).toEqual([])
   await core.stop(sessionId)
   expect(ended).toEqual([sessionId])
+})
+
+test('where "HOME" names no folder, the files of a project are not taken for the person’s own', async () => {
+  write({ 'home/.tarvo/rules/own.md': 'Write British English.' })
+  vi.stubEnv('HOME', '~')
+  vi.stubEnv('USERPROFILE', join(root, 'home'))
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const other = await TarvoCore.create({ dataDir: join(root, 'other') })
+  onTestFinished(() => other.dispose())
+  expect(await other.settings.list()).toMatchObject([{ path: join(root, 'home', '.tarvo', 'rules', 'own.md') }])
 })

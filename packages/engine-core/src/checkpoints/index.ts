@@ -6,3 +6,4 @@ export { deriveRewindEffects, type KeptState, nextRewindState } from './rewindEf
 export { InMemoryRewindJournal, type RewindJournal } from './rewindJournal.ts'
 export type { RewindPreview } from './rewindPreview.ts'
 export { createCoreSessionSnapshot } from './sessionSnapshot.ts'
+export { copyCheckpoints } from './workspaceHistory.ts'

@@ -319,6 +319,14 @@ export async function deleteCheckpointRefs(folder: string, sessionId: string): P
   }
 }
 
+/** Keeps the states of a session for another one as well, and answers the notes on them for that one. */
+export async function copyCheckpoints<Notes>(folder: string, notes: Notes, from: string, to: string): Promise<Notes> {
+  const rename = (text: string) => text.replaceAll(refsOf(from), refsOf(to))
+  const { stdout } = await runGit(folder, ['for-each-ref', '--format=update %(refname) %(objectname)', refsOf(from)])
+  if (stdout !== '') await runGit(folder, ['update-ref', '--stdin'], { input: rename(stdout) })
+  return JSON.parse(rename(JSON.stringify(notes))) as Notes
+}
+
 function refsOf(sessionId: string): string {
   return `refs/tarvo/checkpoints/${sessionId}/`
 }

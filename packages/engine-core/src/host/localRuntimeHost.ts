@@ -193,7 +193,11 @@ export class LocalRuntimeHost {
     const host = {
       listSessions: (limit: number) => this.listSessions(limit),
       listSessionManifests: () => this.#service.listSessionManifests(),
-      peekSessionMessages: (sessionId: string) => this.#service.peekSessionMessages(sessionId),
+      peekSessionMessages: async (sessionId: string) => {
+        const live = this.#sessions.get(sessionId)
+        // One that goes on with an older conversation is stored with its first turn.
+        return live && !live.artifacts ? live.readMessages() : this.#service.peekSessionMessages(sessionId)
+      },
     }
     return listSessionHistory(host, options)
   }

@@ -8,7 +8,7 @@ import {
   type RewindReport,
   type WorkspaceDiffEntry,
 } from '@loomdesk/engine-shared'
-import { Checkpoints, createCheckpointExtension } from '../checkpoints/index.ts'
+import { Checkpoints, copyCheckpoints, createCheckpointExtension, type RewindPreview } from '../checkpoints/index.ts'
 import { type EngineSessionRecord, isContextMessage, opensTurn } from '../sessions/index.ts'
 import type { LocalRuntimeHost } from './localRuntimeHost.ts'
 import type { CheckpointInput, RestoreInput, RewindInput, StartInput, StartResult } from './types.ts'
@@ -46,21 +46,19 @@ export class SessionVersioning {
     return createCheckpointExtension(this.#checkpoints, sessionId)
   }
 
-  async compare({ checkpointRunCount, ...place }: CheckpointInput): Promise<WorkspaceDiffEntry[]> {
-    const { session, checkpoints } = await this.#open(place)
-    return checkpoints.compare(session.sessionId, checkpointRunCount)
+  async compare(input: CheckpointInput): Promise<WorkspaceDiffEntry[]> {
+    const { session, checkpoints } = await this.#open(input)
+    return checkpoints.compare(session.sessionId, input.checkpointRunCount)
   }
 
   /** Answers how the session has started again, if it has. */
-  async restore({ checkpointRunCount, restore, start, ...place }: RestoreInput): Promise<StartResult | undefined> {
+  async restore(input: RestoreInput): Promise<StartResult | undefined> {
+    const { checkpointRunCount, restore, start } = input
     const { messages = false, workspace = true } = restore ?? {}
     if (!messages && !workspace) throw new SessionVersioningError('restore.messages or restore.workspace must be true')
     if (messages && !start) throw new SessionVersioningError('start is required when restore.messages is true')
-    if (!Number.isInteger(checkpointRunCount) || checkpointRunCount < 0) {
-      throw new SessionVersioningError('checkpointRunCount must be 0 or a positive integer')
-    }
     const { host } = this.#needs
-    const { session, checkpoints } = await this.#open(place)
+    const { session, checkpoints } = await this.#open(input)
     const { sessionId, metadata } = session
     if (!messages || !start) {
       await checkpoints.restore(sessionId, checkpointRunCount)
@@ -77,23 +75,32 @@ export class SessionVersioning {
     if (workspace) await checkpoints.restore(sessionId, checkpointRunCount, undefined, shorten)
     else await shorten()
     const { checkpoint, checkpointEnabled } = metadata ?? {}
+    // The checkpoints of a session go with it.
+    const taken =
+      checkpoint !== undefined && !goesOn
+        ? await copyCheckpoints(session.workspaceRoot, checkpoint, sessionId, startedId)
+        : checkpoint
     return this.#needs.start({
       ...start,
       config: { ...start.config, sessionId: startedId },
       // What is stored of the session has its summaries as well.
       initialMessages: goesOn ? undefined : kept,
-      sessionMetadata: { ...start.sessionMetadata, ...(checkpoint !== undefined && { checkpoint, checkpointEnabled }) },
+      sessionMetadata: {
+        ...start.sessionMetadata,
+        ...(taken !== undefined && { checkpoint: taken, checkpointEnabled }),
+      },
     })
   }
 
-  async previewRewind({ sessionId: id, checkpointRunCount, state = {}, teamMemoryDecision }: RewindInput) {
-    const { session, checkpoints } = await this.#open({ sessionId: id })
+  async previewRewind(input: RewindInput): Promise<RewindPreview> {
+    const { checkpointRunCount, state = {}, teamMemoryDecision } = input
+    const { session, checkpoints } = await this.#open(input)
     return checkpoints.describeRewind(session.sessionId, checkpointRunCount, { state, teamMemoryDecision })
   }
 
   async rewind(input: RewindInput): Promise<RewindReport> {
     const { checkpointRunCount, state = {}, teamMemoryDecision, journal } = input
-    const { session, checkpoints } = await this.#open({ sessionId: input.sessionId })
+    const { session, checkpoints } = await this.#open(input)
     return checkpoints.rewind(session.sessionId, checkpointRunCount, { state, teamMemoryDecision }, journal)
   }
 
@@ -120,9 +127,13 @@ export class SessionVersioning {
   }
 
   /** The checkpoints of a session, for the folder in which it works or for another one of the same repository. */
-  async #open({ sessionId, cwd }: Pick<CheckpointInput, 'cwd' | 'sessionId'>) {
+  async #open({ sessionId, checkpointRunCount = 0, cwd }: Partial<CheckpointInput> & { sessionId: string }) {
     const id = sessionId.trim()
     if (id === '') throw new SessionVersioningError('sessionId is required')
+    if (!Number.isInteger(checkpointRunCount) || checkpointRunCount < 0) {
+      throw new SessionVersioningError('checkpointRunCount must be 0 or a positive integer')
+    }
+    if (this.#needs.dataDir === undefined) throw new Error('Checkpoints need a "dataDir".')
     const session = await this.#needs.host.getSession(id)
     if (!session) throw new Error(`Session ${id} not found`)
     const { workspaceRoot } = session
