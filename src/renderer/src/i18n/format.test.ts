@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import {
+  formatAge,
   formatAmount,
   formatDuration,
   formatEnd,
@@ -33,6 +34,17 @@ test('a number is read as people write it, and an amount as their language does'
   expect(readExactly('1.000', '1,000', '0,125', writeNumber(1.125))).toEqual([1, 1000, 0.125, 1.125])
   await setLanguage('es')
   expect(readExactly('1.000', '1,000', '0,125', writeNumber(1.125))).toEqual([1000, 1, 0.125, 1.125])
+})
+
+test.each([
+  [-10, '10 seconds ago'],
+  [10, 'now'],
+  [-90, '1 minute ago'],
+  [90, 'in 2 minutes'],
+  [-5400, '1 hour ago'],
+  [-172_800, '48 hours ago'],
+])('what happened %s seconds from now reads "%s"', (seconds, text) => {
+  expect(formatAge(seconds * 1000, 0)).toBe(text)
 })
 
 test('only what did not happen today has a date', () => {

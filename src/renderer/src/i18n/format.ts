@@ -105,6 +105,16 @@ export function formatTime(time: number, now = Date.now()): string {
   }).format(time)
 }
 
+/** How long ago something happened: "3 minutes ago", and never more than hours. */
+export function formatAge(time: number, now = Date.now()): string {
+  const seconds = Math.round((time - now) / 1000)
+  const format = new Intl.RelativeTimeFormat(getLocale(), { numeric: 'auto' })
+  if (Math.abs(seconds) >= 3600) return format.format(Math.round(seconds / 3600), 'hour')
+  if (Math.abs(seconds) >= 60) return format.format(Math.round(seconds / 60), 'minute')
+  // Clocks differ a little.
+  return format.format(Math.min(seconds, 0), 'second')
+}
+
 /** When something ends, to stand behind "until": Spanish puts an article there, which depends on the time. */
 export function formatEnd(time: number, now = Date.now()): string {
   const text = formatTime(time, now)

@@ -4,8 +4,15 @@ import { cn } from './cn.ts'
 import { Icon } from './Icon.tsx'
 import { saveFolded, readFolded } from './foldedCards.ts'
 
+interface SectionCardProps {
+  title: string
+  /** A word about what is inside, such as how much. */
+  note?: string
+  children: ReactNode
+}
+
 /** A titled block of settings, whose children are its rows. It stays folded until the person opens it again. */
-export function SectionCard({ title, children }: { title: string; children: ReactNode }) {
+export function SectionCard({ title, note, children }: SectionCardProps) {
   const id = useId()
   const [isFolded, setFolded] = useState(() => readFolded(title))
   const toggle = () => {
@@ -23,6 +30,7 @@ export function SectionCard({ title, children }: { title: string; children: Reac
           className="focus-ring flex min-h-11 w-full items-center justify-between gap-2 rounded-block px-4 text-left font-semibold -outline-offset-2 transition-colors hover:bg-fg/4"
         >
           <span id={`${id}-title`}>{title}</span>
+          {note !== undefined && <span className="mr-auto font-normal text-muted tabular-nums">{note}</span>}
           <Icon icon={ChevronDown} className={cn('text-subtle transition-transform', isFolded && '-rotate-90')} />
         </button>
       </h2>

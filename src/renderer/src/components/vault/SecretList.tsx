@@ -1,0 +1,152 @@
+import type { ListedVaultEntry, VaultGroup } from '@loomdesk/ipc/areas/vault'
+import { Lock, Plus } from 'lucide-react'
+import { useDeferredValue, useState, type DragEvent } from 'react'
+import { matchesSearch } from '../../i18n/search.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { tellFailure } from '../../store/index.ts'
+import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
+import { SectionCard } from '../ui/SectionCard.tsx'
+import { Button, cn, Icon, SearchInput } from '../ui/index.ts'
+import { GroupsCard } from './GroupsCard.tsx'
+import { readFields, toInput } from './secretFields.ts'
+import { SecretRow } from './SecretRow.tsx'
+import { useOwner } from './useOwner.tsx'
+import { changeVault } from './vault.ts'
+
+interface SecretListProps {
+  entries: readonly ListedVaultEntry[]
+  groups: readonly VaultGroup[]
+  /** The entry that the person comes back from. */
+  from?: string | undefined
+  /** Without an entry, for a new one. */
+  onOpen(entry?: ListedVaultEntry): void
+}
+
+export function SecretList({ entries, groups, from, onOpen }: SecretListProps) {
+  const { t } = useTranslation()
+  const view = useFocusOnShow()
+  const [search, setSearch] = useState('')
+  const wanted = useDeferredValue(search)
+  const { askAsOwner, question } = useOwner()
+  const [dragged, setDragged] = useState<ListedVaultEntry>()
+  const found = entries.filter(({ name, username, origin, environments, tags }) =>
+    matchesSearch(wanted, name, username, origin, ...environments, ...tags),
+  )
+  const sections = [...groups, { id: undefined, name: t(groups.length > 0 ? 'vault.ungrouped' : 'vault.title') }]
+    .map((group) => ({ ...group, members: found.filter(({ groupId }) => groupId === group.id) }))
+    .filter(({ id, members }) => members.length > 0 || (wanted === '' && id !== undefined))
+
+  const move = (entry: ListedVaultEntry, groupId = '') => {
+    if ((entry.groupId ?? '') === groupId) return
+    const moved = toInput({ ...readFields(entry), groupId }, entry)
+    void tellFailure(changeVault(invoke('vault:upsert', moved)), t('vault.failed'))
+  }
+  const renderRow = (entry: ListedVaultEntry) => (
+    <SecretRow
+      key={entry.id}
+      entry={entry}
+      isFocusedFirst={entry.id === from}
+      askAsOwner={askAsOwner}
+      onOpen={() => onOpen(entry)}
+      onDrag={groups.length > 0 ? (isDragged) => setDragged(isDragged ? entry : undefined) : undefined}
+    />
+  )
+  return (
+    <div ref={view} className="contents">
+      <div className="flex flex-wrap items-center gap-2">
+        <SearchInput
+          label={t('vault.search')}
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+          className="min-w-40 flex-1"
+        />
+        <Button onClick={() => onOpen()} data-autofocus={from === undefined ? '' : undefined}>
+          <Icon icon={Plus} />
+          {t('vault.add')}
+        </Button>
+        <Button
+          variant="secondary"
+          onClick={() => void tellFailure(changeVault(invoke('vault:lock')), t('vault.failed'))}
+        >
+          <Icon icon={Lock} />
+          {t('vault.lock')}
+        </Button>
+      </div>
+      {entries.length === 0 && (
+        <p className="text-pretty text-muted">
+          {t('vault.empty')} {t('vault.about')}
+        </p>
+      )}
+      {entries.length > 0 && found.length === 0 && <p className="text-muted">{t('common.nothingFound')}</p>}
+      {sections.map(({ id, name, members }) => (
+        <DropPlace key={id ?? ''} isOpen={dragged !== undefined} onDrop={() => dragged && move(dragged, id)}>
+          <SectionCard title={name} note={String(members.length)}>
+            <Rows key={wanted} entries={members} renderRow={renderRow} />
+          </SectionCard>
+        </DropPlace>
+      ))}
+      <GroupsCard groups={groups} entries={entries} />
+      {question}
+    </div>
+  )
+}
+
+/** So many rows are drawn at once. Whoever looks for one of thousands types. */
+const STEP = 100
+
+function Rows({
+  entries,
+  renderRow,
+}: {
+  entries: readonly ListedVaultEntry[]
+  renderRow(entry: ListedVaultEntry): React.ReactNode
+}) {
+  const { t } = useTranslation()
+  const [limit, setLimit] = useState(STEP)
+  const hidden = entries.length - limit
+  return (
+    <>
+      {entries.length === 0 && <p className="text-muted">{t('vault.groupEmpty')}</p>}
+      {entries.slice(0, limit).map(renderRow)}
+      {hidden > 0 && (
+        <div>
+          <Button variant="ghost" size="sm" className="-ml-2" onClick={() => setLimit(limit + STEP)}>
+            {t('vault.showMore', { count: Math.min(hidden, STEP) })}
+          </Button>
+        </div>
+      )}
+    </>
+  )
+}
+
+interface DropPlaceProps {
+  /** Something is being dragged. */
+  isOpen: boolean
+  onDrop(): void
+  children: React.ReactNode
+}
+
+/** Where a dragged entry can be dropped. Without a pointer, its own page has the same choice. */
+function DropPlace({ isOpen, onDrop, children }: DropPlaceProps) {
+  const [isOver, setOver] = useState(false)
+  const onDragOver = (event: DragEvent) => {
+    if (!isOpen) return
+    event.preventDefault()
+    setOver(true)
+  }
+  return (
+    <div
+      onDragOver={onDragOver}
+      onDragLeave={() => setOver(false)}
+      onDrop={(event) => {
+        event.preventDefault()
+        setOver(false)
+        onDrop()
+      }}
+      className={cn('rounded-block', isOpen && isOver && 'ring-2 ring-accent')}
+    >
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,27 @@
+import type { Gallery } from '../../gallery/gallery.ts'
+import { LockedVault } from './LockedVault.tsx'
+import { NewVault } from './NewVault.tsx'
+import { RecoveryKeyCard } from './RecoveryKeyCard.tsx'
+import { SecretList } from './SecretList.tsx'
+import { SecretPage } from './SecretPage.tsx'
+import { entries, work } from './vault.fixture.ts'
+
+const doNothing = () => {}
+
+export default {
+  title: 'Vault',
+  examples: {
+    'No vault yet': <NewVault />,
+    'The recovery key': <RecoveryKeyCard recoveryKey={'0123456789abcdef'.repeat(4)} onKept={doNothing} />,
+    Locked: <LockedVault />,
+    Secrets: <SecretList entries={entries} groups={[work]} onOpen={doNothing} />,
+    'No secrets yet': <SecretList entries={[]} groups={[]} onOpen={doNothing} />,
+    'One secret': (
+      <SecretPage entry={entries[1]} groups={[work]} knownEnvironments={['dev', 'prod']} onBack={doNothing} />
+    ),
+  },
+  answers: {
+    'vault:reveal': { value: '-----BEGIN KEY-----\nb3BlbnNzaC1rZXktdjEAAAAABG5vbmU\n-----END KEY-----\n' },
+    'vault:copy': { clearsInSeconds: 30 },
+  },
+} satisfies Gallery
