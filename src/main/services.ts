@@ -162,6 +162,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const memory = openMemory({ ...world, appDataDir })
   const remoteHosts = openRemoteHosts(world)
   const jobs = openJobs({ ...world, resolveRemoteHost: remoteHosts.resolveRemoteHost })
+  const agents = openAgents({ ...world, jobs, agentCopies: worktrees.agentCopies })
   const plans = openPlans({
     ...world,
     onTasksDone: (planId, tasks) => planLaunches.publishTasks(planId, tasks),
@@ -204,7 +205,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     remoteHosts,
     jobs,
     monitors: openMonitors({ ...world, jobs, plans }),
-    agents: openAgents({ ...world, jobs, agentCopies: worktrees.agentCopies }),
+    agents,
     plans,
     projects,
     planLaunches,
@@ -215,7 +216,13 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     }),
     checkpoints: openCheckpoints(world),
     worktrees,
-    workflows: openWorkflows(base),
+    workflows: openWorkflows({
+      ...world,
+      jobs,
+      agents,
+      plans,
+      requireProjectAccess: (projectId, surface) => projects.access.requireProjectAccess(projectId, surface),
+    }),
     continuations,
     exports: openExports(world),
     diagnostics: openDiagnostics({ ...world, readProjectNotes: memory.readProjectNotes }),

@@ -244,6 +244,7 @@ export {
   createWorkflowRuntime,
   graphReferences,
   InMemoryWorkflowRegistry,
+  listAwaitedWords,
   listSteps,
   meetsCondition,
   readCondition,

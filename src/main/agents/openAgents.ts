@@ -12,7 +12,7 @@ import { type AgentTask, describeEnd, DETAILS, isLive, toShortSummary, toTaskSum
 import type { AgentWorkplacesNeeds } from './agentWorkplace.ts'
 import { AgentTasks } from './agentTasks.ts'
 import { createAgentTools } from './agentTools.ts'
-import { createProfileTools } from './profileTools.ts'
+import { createProfileTools, describeWork } from './profileTools.ts'
 import { SubAgents } from './subAgents.ts'
 import { completeText, isCut } from './taskFile.ts'
 
@@ -23,6 +23,17 @@ interface Needs extends ServiceBase, Pick<AgentWorkplacesNeeds, 'agentCopies'> {
   jobs: Pick<ReturnType<typeof openJobs>, 'notices'>
   /** Those that a session can call, as their files stand now. */
   listAgents(sessionId: string): readonly ConfiguredAgent[]
+}
+
+/** What the application wants to have done. */
+export interface ApplicationOrder {
+  task: string
+  /** A few words for people. */
+  title: string
+  /** The name of the profile by which the agent works. */
+  profile?: string | undefined
+  /** In place of the session's. */
+  modelId?: string | undefined
 }
 
 const REQUEST_KINDS = new Set([
@@ -59,6 +70,23 @@ export function openAgents(needs: Needs) {
       typeof content === 'string' ? content : content.flatMap((block) => (block.type === 'text' ? block.text : [])),
     )
     return { ...task, ...Object.fromEntries(cut.map((detail) => [detail, completeText(task[detail] ?? '', texts)])) }
+  }
+
+  /** Has an agent do something for a session that no agent there has asked for, and waits for its end. */
+  async function runAgent(
+    sessionId: string,
+    { task, title, profile, modelId }: ApplicationOrder,
+    signal: AbortSignal,
+  ): Promise<AgentTask> {
+    const agent = profile === undefined ? undefined : needs.listAgents(sessionId).find(({ name }) => name === profile)
+    if (profile !== undefined && !agent) throw new Error(`There is no agent profile "${profile}".`)
+    const work = agent ? describeWork(agent) : { models: [], config: {} }
+    const models = modelId === undefined ? work.models : [{ modelId }]
+    await sessions.delivery.wake(sessionId)
+    signal.throwIfAborted()
+    const context = { sessionId, agentId: sessionId, iteration: 0, signal }
+    const { taskId } = await subAgents.run({ ...work, models, task, description: title }, context)
+    return readWhole(tasks.require(sessionId, taskId))
   }
 
   /** Nobody goes on by themselves with the end of an agent that a person has stopped. */
@@ -123,6 +151,7 @@ export function openAgents(needs: Needs) {
     dispose: () => tasks.dispose(),
   }
   return {
+    runAgent,
     sessionModule,
     channels: serve(taskChannels, {
       'task:list': ({ sessionId }) => tasks.list(sessionId).map((task) => toShortSummary(task, now())),

@@ -31,7 +31,8 @@ export function createProfileTools({ subAgents, listAgents }: Needs, sessionId: 
   }
 }
 
-function describeWork(agent: ConfiguredAgent): Omit<AgentOrder, 'task'> {
+/** What a profile says of the agents that work by it. */
+export function describeWork(agent: ConfiguredAgent): Omit<AgentOrder, 'task'> {
   const { name, permissions } = agent
   return {
     agentName: name,

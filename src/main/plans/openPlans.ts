@@ -158,6 +158,7 @@ export function openPlans(needs: Needs) {
   }
   return {
     store,
+    goOn: (sessionId: string) => continuation.goOn(sessionId),
     /** Others have changed a project's plan. */
     followEdit,
     /** Whether the session had tasks and none is left. A plan that cannot be read is not done. */

@@ -139,6 +139,11 @@ export class PlanContinuation {
     }
   }
 
+  /** Something has ended for which the plan had to wait, and which was no turn. */
+  goOn(sessionId: string): void {
+    if (!this.#mustHearFirst(sessionId)) void this.#wake(sessionId)
+  }
+
   /** What a person writes may be what the agent was missing. */
   followMessage(sessionId: string): void {
     const { mode, lastStopReason } = this.read(sessionId)

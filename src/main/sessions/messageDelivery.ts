@@ -37,7 +37,7 @@ interface Needs extends SessionServices {
 }
 
 /** How a turn went. */
-export interface TurnOutcome extends Pick<TurnStamp, 'costUsd' | 'tokensIn' | 'tokensOut'> {
+export interface TurnOutcome extends Pick<TurnStamp, 'costUsd' | 'failure' | 'tokensIn' | 'tokensOut'> {
   end: TurnEnd
   /** The agent's last words, or what went wrong. */
   text: string
@@ -61,23 +61,28 @@ export class MessageDelivery {
   }
 
   /** Lets the application itself begin a turn. It waits behind the running one, and behind what people have written. */
-  startTurn(sessionId: string, { prompt, label }: ApplicationPrompt): Promise<void> {
-    return this.#send({ sessionId, text: prompt, label })
+  startTurn(sessionId: string, { prompt, ...label }: ApplicationPrompt): Promise<void> {
+    return this.#send({ sessionId, text: prompt, ...label })
   }
 
   /**
    * The same for whoever wants to know how the turn went, however long it takes. The signal ends this turn alone. Call it
    * outside of the session's own work, which would keep the session from being deleted.
    */
-  async runTurn(sessionId: string, { prompt, label }: ApplicationPrompt, signal?: AbortSignal): Promise<TurnOutcome> {
+  async runTurn(
+    sessionId: string,
+    { prompt, ...label }: ApplicationPrompt,
+    signal?: AbortSignal,
+  ): Promise<TurnOutcome> {
     signal?.throwIfAborted()
     this.#needs.access.refuseToWaitInside(sessionId)
     const { promise, resolve } = Promise.withResolvers<EngineTurnEnd>()
-    await this.#send({ sessionId, text: prompt, label }, { signal, onEnd: resolve })
-    const { finishReason, text, usage } = await promise
+    await this.#send({ sessionId, text: prompt, ...label }, { signal, onEnd: resolve })
+    const { error: failure, finishReason, text, usage } = await promise
     const { providerId = '' } = this.#needs.store.requireRecord(sessionId)
     return {
       end: toTurnEnd(finishReason),
+      failure,
       text,
       tokensIn: usage.inputTokens,
       tokensOut: usage.outputTokens,
@@ -101,6 +106,15 @@ export class MessageDelivery {
       }
       stopped.throwIfAborted()
       await engine.engine.send({ ...input, sessionId, delivery: 'queue' })
+    })
+  }
+
+  /** Makes a session's agent ready for whoever works for it without a turn of its own. */
+  async wake(sessionId: string): Promise<void> {
+    const { access, engines } = this.#needs
+    await access.change(sessionId, async (stopped) => {
+      await this.#prepare({ sessionId, text: '' })
+      if (!engines.isUsable(sessionId)) await this.#start(sessionId, stopped)
     })
   }
 
@@ -152,7 +166,7 @@ export class MessageDelivery {
     stopped: AbortSignal,
     watch?: Pick<TurnInput, 'onEnd' | 'signal'>,
   ): Promise<void> {
-    const { sessionId, text, clientMessageId, label, delivery = 'queue' } = message
+    const { sessionId, text, clientMessageId, label, labelValues, delivery = 'queue' } = message
     const { store, engine, titles, subjectTools, attachments } = this.#needs
     stopped.throwIfAborted()
     const pasted = message.images?.filter((url) => !url.startsWith('data:image/svg+xml;')) ?? []
@@ -167,6 +181,7 @@ export class MessageDelivery {
       ...watch,
       prompt: text,
       label,
+      labelValues,
       ...(images.length > 0 && { userImages: images }),
       ...(refs.length > 0 && { attachments: refs }),
       clientMessageId,

@@ -108,6 +108,7 @@ export interface SessionModule {
 export interface SessionMessage extends ChannelRequest<'session:send'> {
   /** Set when the application itself starts the turn, and not a person: the key of the text by which it is shown. */
   label?: string
+  labelValues?: ApplicationPrompt['labelValues']
 }
 
 /** Only the agent sees the text. One of the functions is called, once. */

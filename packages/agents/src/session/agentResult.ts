@@ -1,4 +1,4 @@
-import type { ModelInfo, ProviderMessage, RunFinishReason, RunUsage } from '@loomdesk/engine-shared'
+import type { ModelInfo, ProviderMessage, RunFinishReason, RunUsage, TurnFailure } from '@loomdesk/engine-shared'
 import { AgentRuntimeAbortError } from '../runtime/abortError.ts'
 import type { AgentRunEndStatus, AgentRunResult } from '../runtime/types.ts'
 import { MistakeLimitError } from './runGuard.ts'
@@ -15,6 +15,8 @@ export interface AgentResult {
   /** 0 when the model was not asked. */
   iterations: number
   finishReason: RunFinishReason
+  /** Absent unless the run has failed. */
+  error?: TurnFailure
   model: { id: string; provider: string; info?: ModelInfo }
   startedAt: Date
   endedAt: Date

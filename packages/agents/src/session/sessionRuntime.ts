@@ -15,7 +15,7 @@ import {
   type UsageReport,
 } from '@loomdesk/engine-shared'
 import type { SessionExtension } from '../extensions/types.ts'
-import type { ReliabilityExecutor } from '../model/index.ts'
+import { describeTurnFailure, type ReliabilityExecutor } from '../model/index.ts'
 import { AgentRuntime } from '../runtime/agentRuntime.ts'
 import type { AgentRunResult, AgentRuntimeConfig, AgentRuntimeEvent } from '../runtime/types.ts'
 import type { AgentConfig, ModelChange, SummaryPreparer } from './agentConfig.ts'
@@ -433,9 +433,10 @@ export class SessionRuntime {
     const metadata = { kind: 'recovery_notice' }
     if (mistakeStop) this.#append(run, { role: 'user', content: mistakeStop.stopMessage, metadata })
 
-    const failure = result.status === 'failed' ? result.error?.message : undefined
+    const error = result.status === 'failed' ? result.error : undefined
     return this.#createResult(run, {
-      text: failure || result.outputText,
+      text: error?.message || result.outputText,
+      ...(error && { error: describeTurnFailure(error, Date.now()) }),
       usage: toRunUsage(result.usage),
       iterations: result.iterations,
       finishReason: deriveFinishReason(result),
@@ -457,7 +458,7 @@ export class SessionRuntime {
 
   #createResult(
     { startedAt, toolCalls }: ActiveRun,
-    end: Pick<AgentResult, 'text' | 'usage' | 'iterations' | 'finishReason' | 'model'>,
+    end: Pick<AgentResult, 'error' | 'text' | 'usage' | 'iterations' | 'finishReason' | 'model'>,
   ): AgentResult {
     const endedAt = new Date()
     const durationMs = endedAt.getTime() - startedAt.getTime()

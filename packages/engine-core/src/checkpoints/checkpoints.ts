@@ -543,11 +543,14 @@ function countFrom(messages: readonly ProviderMessage[], messageId: string): num
   return place === -1 ? 0 : messages.length - place
 }
 
-function describeMessage({ content, metadata }: ProviderMessage): Pick<CheckpointSummary, 'label' | 'nextMessage'> {
+function describeMessage({
+  content,
+  metadata,
+}: ProviderMessage): Pick<CheckpointSummary, 'label' | 'labelValues' | 'nextMessage'> {
   const texts =
     typeof content === 'string' ? [content] : content.flatMap((block) => (block.type === 'text' ? block.text : []))
   const label = metadata?.kind === 'application' ? String(metadata.label) : undefined
   const text = texts.join(' ')
   const { text: written } = parseAttachmentContext(text) ?? { text }
-  return { nextMessage: written.trim().slice(0, 200), label }
+  return { nextMessage: written.trim().slice(0, 200), label, labelValues: metadata?.labelValues }
 }

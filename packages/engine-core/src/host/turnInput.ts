@@ -69,8 +69,9 @@ function expandPrompt(config: SessionConfig, { prompt, label }: TurnInput): stri
   return label === undefined ? (config.expandPrompt?.(prompt) ?? prompt) : prompt
 }
 
-function describeMessage({ clientMessageId, label, prompt }: TurnInput, text: string): MessageMetadata | undefined {
-  if (label !== undefined) return { kind: 'application', label }
+function describeMessage(input: TurnInput, text: string): MessageMetadata | undefined {
+  const { clientMessageId, label, labelValues, prompt } = input
+  if (label !== undefined) return { kind: 'application', label, ...(labelValues && { labelValues }) }
   const isExpanded = text !== prompt
   if (clientMessageId === undefined && !isExpanded) return undefined
   return { ...(clientMessageId !== undefined && { clientMessageId }), ...(isExpanded && { typedText: prompt }) }

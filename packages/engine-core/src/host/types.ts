@@ -5,6 +5,7 @@ import type {
   AttachmentRef,
   EngineLogger,
   HookRunSummary,
+  LabelValues,
   PromptDelivery,
   ProviderMessage,
   RequestToolApproval,
@@ -165,6 +166,7 @@ export interface TurnInput {
   prompt: string
   /** That of an `ApplicationPrompt`, which comes after all that people have written. */
   label?: string
+  labelValues?: LabelValues
   /** Asks the model again after a failed turn, before anything that waits. There is no prompt then. */
   isRetry?: boolean
   /** Of this message; the session's when absent. */
@@ -183,7 +185,7 @@ export interface TurnInput {
   onEnd?: (end: TurnEnd) => void
 }
 
-export type TurnEnd = Pick<TurnResult, 'finishReason' | 'text' | 'usage'>
+export type TurnEnd = Pick<TurnResult, 'error' | 'finishReason' | 'text' | 'usage'>
 
 /** With what the application itself starts a turn, or lets one go on. */
 export interface ApplicationPrompt {
@@ -191,6 +193,8 @@ export interface ApplicationPrompt {
   prompt: string
   /** The key of the text by which the conversation shows it. */
   label: string
+  /** What stands in the places of that text. With them, it is a heading above the prompt. */
+  labelValues?: LabelValues
 }
 
 /** What the agent reads before the text of a turn. Of the functions, the first that is called counts. */

@@ -200,7 +200,7 @@ export class BackgroundJobService {
 
   getForSession(jobId: string, sessionId: string): BackgroundJobRecord {
     const record = this.store.get(jobId)
-    if (!record || record.sessionId !== sessionId) throw new Error(`unknown background job ${jobId}`)
+    if (!record || !isJob(record) || record.sessionId !== sessionId) throw new Error(`unknown background job ${jobId}`)
     return record
   }
 

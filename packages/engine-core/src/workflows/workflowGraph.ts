@@ -73,6 +73,18 @@ export function refuse(isWrong: boolean, code: string): void {
   if (isWrong) throw new Error(code)
 }
 
+/** The words in the result of a step by which the graph decides where to go on. */
+export function listAwaitedWords({ nodes }: WorkflowGraph, stepId: string): string[] {
+  const next = nodes.find(({ id }) => id === stepId)?.next
+  // Whatever is read there as the last result is that of another step.
+  const isFollowed = nodes.some(({ id, type }) => id === next && type === 'step')
+  const read = nodes.flatMap(listConditions).map(readCondition)
+  const words = read.filter(
+    (condition) => condition.form === 'contains' && (condition.stepId ?? (isFollowed ? undefined : stepId)) === stepId,
+  )
+  return [...new Set(words.map(({ text }) => text))]
+}
+
 function listConditions(node: WorkflowNode): string[] {
   if (node.type === 'branch') return node.cases.map(({ when }) => when)
   return node.type === 'bounded-loop' && node.until !== undefined ? [node.until] : []

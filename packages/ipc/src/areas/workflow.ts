@@ -1,6 +1,6 @@
 import type { WorkflowDefinition, WorkflowProvenance, WorkflowStepKind } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 
 const id = z.string().trim().min(1)
 
@@ -73,6 +73,31 @@ export interface WorkflowRow extends Pick<
   provenance?: WorkflowProvenance | undefined
 }
 
+/** "paused" goes on where it was, once somebody wants it to. The last three are final. */
+export type WorkflowRunStatus = 'running' | 'paused' | 'passed' | 'failed' | 'cancelled'
+
+/** A workflow that agents work off in a session, or have worked off there. */
+export interface WorkflowRunRow {
+  runId: string
+  sessionId: string
+  workflowId: string
+  workflowVersion: number
+  /** Of the version that runs. */
+  name: string
+  status: WorkflowRunStatus
+  completedStepIds: string[]
+  stepCount: number
+  /** The step that has begun last, by its place among all. */
+  step?: { position: number; name: string } | undefined
+  createdAt: number
+  updatedAt: number
+  /** Why it has paused: the person wanted it, has stopped the session, has closed the application, or `error` says it. */
+  pausedBy?: 'pause' | 'stop' | 'closing' | 'failure' | undefined
+  error?: string | undefined
+}
+
+const RunInput = SessionInput.extend({ runId: id })
+
 export const workflowChannels = {
   'workflow:list': channel({ permission: LOCAL, remote: '*' }, z.undefined()).answers<WorkflowRow[]>(),
   'workflow:save': channel({ permission: LOCAL, remote: '*' }, WorkflowSaveInput).answers<WorkflowRow[]>(),
@@ -80,8 +105,35 @@ export const workflowChannels = {
     { permission: LOCAL, remote: '*' },
     z.strictObject({ id, version: z.int().min(1) }),
   ).answers<WorkflowRow[]>(),
+  /** Answers as soon as the run has begun. With `runId`, one that has paused goes on. */
+  'workflow:run': channel(
+    { permission: LOCAL, remote: ofSession('write') },
+    SessionInput.extend({
+      workflowId: id,
+      version: z.int().min(1),
+      runId: id.optional(),
+      /** Texts, numbers and booleans, which every step is told. */
+      variables: z.unknown().optional(),
+    }),
+  ).answers<{ runId: string }>(),
+  /** Ends the step at work, which begins anew when the run goes on. False when nothing of it runs. */
+  'workflow:run:pause': channel({ permission: LOCAL, remote: ofSession('stop') }, RunInput).answers<boolean>(),
+  /** For good, also where it has only paused. */
+  'workflow:run:stop': channel({ permission: LOCAL, remote: ofSession('stop') }, RunInput).answers<boolean>(),
+  /** The newest first. */
+  'workflow:run:list': channel(
+    {
+      permission: LOCAL,
+      remote: (input) => ('sessionId' in input ? ofSession('read')(input) : ['*']),
+    },
+    z.union([SessionInput, z.strictObject({ projectId: id })]),
+  ).answers<WorkflowRunRow[]>(),
 } satisfies ChannelArea<'workflow'>
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof workflowChannels> {}
+  interface SessionEventPayloads {
+    /** How a run stands now. */
+    'workflow-run-updated': WorkflowRunRow
+  }
 }

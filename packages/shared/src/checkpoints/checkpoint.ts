@@ -1,3 +1,5 @@
+import type { LabelValues } from '../messages/agentMessage.ts'
+
 /** The files of a session's folder as they were when a message was sent. */
 export interface CheckpointSummary {
   /** How many runs of the agent came before it. */
@@ -11,6 +13,7 @@ export interface CheckpointSummary {
   nextMessage: string
   /** Set when the application itself went on: the key of the text that tells of it. */
   label?: string
+  labelValues?: LabelValues
 }
 
 export interface RewindReport {

@@ -82,6 +82,9 @@ export interface ToolResultPart {
 }
 
 /** Free-form. The named keys are those that the engine sets itself. */
+/** By the names of the places. */
+export type LabelValues = Readonly<Record<string, string | number>>
+
 export interface MessageMetadata {
   /** Written by the loop for the model only, such as a reminder: people never see it. */
   internal?: boolean
@@ -99,6 +102,8 @@ export interface MessageMetadata {
   typedText?: string
   /** Marks special messages, such as the summary that a compaction leaves. */
   kind?: string
+  /** For the text that tells why the application has begun the turn. */
+  labelValues?: LabelValues
   /** The message of which a compaction has kept this copy. */
   copyOf?: string
   [key: string]: unknown

@@ -1,4 +1,4 @@
-import type { TurnFailure } from '@loomdesk/engine-shared/browser'
+import type { LabelValues, TurnFailure } from '@loomdesk/engine-shared/browser'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'
 import type { CompactionBoundary, CompactionFailure } from '@loomdesk/ipc/areas/session'
@@ -39,6 +39,9 @@ export interface UserEvent {
   text: string
   /** Set when the application has begun the turn, and no person: the key of the text that says why, unless other rows do. */
   label?: string
+  labelValues?: LabelValues
+  /** What the application has asked for below a text with values. */
+  prompt?: string
   /** Data URLs of images. */
   attachments?: string[]
   clientMessageId?: string

@@ -13,11 +13,16 @@ import type { AssistantEvent, ReasoningEvent, TurnCutEvent, TurnStampFacts, User
 
 export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
   const { t } = useTranslation()
-  const { label, attachments = [], turnStamp } = event
+  const { label, labelValues, prompt, attachments = [], turnStamp } = event
   const { text, names } = splitAttachmentNames(event.text)
   return (
     <div className="flex flex-col items-end gap-2">
-      {label && <p className="self-center text-secondary text-muted">{describeOpening(label)}</p>}
+      {label && prompt === undefined && (
+        <p className="self-center text-secondary text-muted">{describeOpening(label, labelValues)}</p>
+      )}
+      {label && prompt !== undefined && (
+        <OpeningHeading id={event.id} title={describeOpening(label, labelValues)} prompt={prompt} />
+      )}
       {attachments.length > 0 && (
         <div className="flex flex-wrap justify-end gap-2">
           {attachments.map((source, index) => (
@@ -46,6 +51,25 @@ export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
     </div>
   )
 })
+
+/** Names one of several things that the application has the agent do, and tells on demand what it has asked for. */
+function OpeningHeading({ id, title, prompt }: { id: string; title: string; prompt: string }) {
+  const [isOpen, toggle] = useDisclosure(id)
+  return (
+    <div className="w-full border-t border-border pt-3">
+      <h3>
+        <DisclosureButton isOpen={isOpen} onClick={toggle} className="font-semibold text-fg">
+          <span className="min-w-0 text-pretty wrap-anywhere">{title}</span>
+        </DisclosureButton>
+      </h3>
+      {isOpen && (
+        <div className="mt-1 ml-1.5 border-l border-border pl-4 wrap-anywhere whitespace-pre-wrap text-muted">
+          {prompt}
+        </div>
+      )}
+    </div>
+  )
+}
 
 export const AssistantRow = memo(function AssistantRow({
   event,

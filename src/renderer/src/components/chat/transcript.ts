@@ -83,9 +83,13 @@ function project(messages: readonly ProviderMessage[], { toolResults }: Transcri
 }
 
 function projectPrompt(id: string, message: ProviderMessage): UserEvent[] {
-  const { clientMessageId, kind, label } = message.metadata ?? {}
+  const { clientMessageId, kind, label, labelValues } = message.metadata ?? {}
   const sentAt = message.ts === undefined ? {} : { sentAt: message.ts }
-  if (kind === 'application') return [{ kind: 'user', id, text: '', label: String(label), ...sentAt }]
+  if (kind === 'application') {
+    const texts = blocksOf(message).flatMap((block) => (block.type === 'text' ? [block.text] : []))
+    const heading = labelValues && { labelValues, prompt: texts.join('\n\n') }
+    return [{ kind: 'user', id, text: '', label: String(label), ...heading, ...sentAt }]
+  }
   const sent = readSentPrompt(message)
   if (!sent) return []
   const { text, images, attachments } = sent

@@ -214,8 +214,8 @@ function FileNames({ files, own }: Record<'files' | 'own', readonly string[]>) {
   )
 }
 
-function nameMessage({ nextMessage, label }: CheckpointSummary): string {
-  return label === undefined ? nextMessage : describeOpening(label)
+function nameMessage({ nextMessage, label, labelValues }: CheckpointSummary): string {
+  return label === undefined ? nextMessage : describeOpening(label, labelValues)
 }
 
 async function read(sessionId: string) {
