@@ -5,7 +5,7 @@ import type { GATEWAY_PROTOCOL_VERSION } from '@loomdesk/ipc'
 import type { LoomDesk } from './loomDesk.ts'
 
 /** The desktop shell puts this object in the scope of this script and of no other. */
-declare const shell: Pick<LoomDesk, 'invoke' | 'onEvent' | 'platform'> & {
+declare const shell: Pick<LoomDesk, 'invoke' | 'onEvent' | 'onPicture' | 'platform'> & {
   readonly zoom: number
   getFilePath(file: File): Promise<string>
   /** Defines one frozen global object for the page. */
@@ -15,6 +15,7 @@ declare const shell: Pick<LoomDesk, 'invoke' | 'onEvent' | 'platform'> & {
 shell.expose('loomDesk', {
   invoke: (channel, argument) => shell.invoke(channel, argument),
   onEvent: (listener) => shell.onEvent(listener),
+  onPicture: (listener) => shell.onPicture(listener),
   getDroppedFilePath: async (file) => (await shell.getFilePath(file).catch(() => '')) || undefined,
   platform: shell.platform,
   protocolVersion: 3 satisfies typeof GATEWAY_PROTOCOL_VERSION,

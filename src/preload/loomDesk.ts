@@ -6,6 +6,8 @@ export interface LoomDesk {
   invoke(channel: string, argument?: unknown): Promise<unknown>
   /** Answers a function that ends the subscription. */
   onEvent(listener: (event: EventEnvelope) => void): () => void
+  /** The same for the pictures of the web page that stands beside the conversation. */
+  onPicture(listener: (picture: ArrayBuffer) => void): () => void
   /** Answers where a file lies that a person has dropped on the page, or nothing for one that is on no disk. */
   getDroppedFilePath(file: File): Promise<string | undefined>
   /** "darwin", "win32" or "linux". */

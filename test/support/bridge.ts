@@ -51,6 +51,7 @@ const loomDesk: LoomDesk = {
     listeners.add(listener)
     return () => void listeners.delete(listener)
   },
+  onPicture: () => () => {},
   platform: 'linux',
   getDroppedFilePath: async () => undefined,
   protocolVersion: 3,

@@ -42,6 +42,7 @@ export class InterfaceBrowser {
           listeners.add(listener)
           return () => void listeners.delete(listener)
         },
+        onPicture: () => () => {},
         platform: 'linux',
         getDroppedFilePath: async () => undefined,
         protocolVersion: 3,

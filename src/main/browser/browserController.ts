@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import type { EmbeddedView } from '@loomdesk/desktop-shell'
 import { formatError, withTimeout } from '@loomdesk/engine-shared'
 import type { PageDialog, PageSize } from '@loomdesk/ipc/areas/browser'
@@ -20,6 +21,8 @@ export interface PageState {
   url: string
   title: string
   loading: boolean
+  canGoBack: boolean
+  canGoForward: boolean
 }
 
 export interface ControllerNeeds {
@@ -47,8 +50,7 @@ export class BrowserController {
   readonly #console: string[] = []
   readonly #network: string[] = []
   #viewport = DEFAULT_BROWSER_VIEWPORT
-  #state: PageState = { url: '', title: '', loading: false }
-  #history = { canGoBack: false, canGoForward: false }
+  #state: PageState = { url: '', title: '', loading: false, canGoBack: false, canGoForward: false }
   #dialog: PageDialog | undefined
   /** Fails when the page begins to wait for the person. */
   #awake = Promise.withResolvers<never>()
@@ -78,10 +80,6 @@ export class BrowserController {
   }
   get dialog(): PageDialog | undefined {
     return this.#dialog
-  }
-
-  navigationState(): { canGoBack: boolean; canGoForward: boolean } {
-    return this.#history
   }
 
   async setViewport(width: number, height: number): Promise<void> {
@@ -389,20 +387,18 @@ export class BrowserController {
         if (this.#needs.isInView()) this.#needs.onFileChooser(params['mode'] === 'selectMultiple')
         break
       case 'Page.lifecycleEvent':
-        if (isMainFrame && params['name'] === 'DOMContentLoaded') this.#readyDocuments.add(params['loaderId'] as string)
+        if (!isMainFrame || !/^(DOMContentLoaded|load)$/.test(params['name'] as string)) break
+        this.#readyDocuments.add(params['loaderId'] as string)
+        void this.#followHistory()
         break
       case 'Page.frameStartedLoading':
       case 'Page.frameStoppedLoading':
         if (isMainFrame) this.#change({ loading: method === 'Page.frameStartedLoading' })
         break
-      case 'Target.targetInfoChanged': {
-        const { url, title, targetId } = params['targetInfo'] as PageState & { targetId: string }
-        // Frames of other sites tell of themselves as well.
-        if (targetId !== this.view.targetId) break
-        this.#change({ url, title })
+      case 'Target.targetInfoChanged':
+      case 'Page.navigatedWithinDocument':
         void this.#followHistory()
         break
-      }
       case 'Page.javascriptDialogOpening':
         this.#open(params as unknown as PageDialog)
         break
@@ -456,16 +452,14 @@ export class BrowserController {
     this.#needs.onChange()
   }
 
+  /** The history knows the page's title as well. */
   async #followHistory(): Promise<void> {
     try {
       const { currentIndex, entries } = await this.#readHistory()
+      const { url = '', title = '' } = entries[currentIndex] ?? {}
       // Each page begins blank.
       const first = entries[0]?.url === 'about:blank' ? 1 : 0
-      const history = { canGoBack: currentIndex > first, canGoForward: currentIndex < entries.length - 1 }
-      const { canGoBack, canGoForward } = this.#history
-      if (history.canGoBack === canGoBack && history.canGoForward === canGoForward) return
-      this.#history = history
-      this.#needs.onChange()
+      this.#change({ url, title, canGoBack: currentIndex > first, canGoForward: currentIndex < entries.length - 1 })
     } catch {
       // The page has closed.
     }
@@ -473,8 +467,7 @@ export class BrowserController {
 
   #change(state: Partial<PageState>): void {
     const next = { ...this.#state, ...state }
-    const { url, title, loading } = this.#state
-    if (next.url === url && next.title === title && next.loading === loading) return
+    if (isDeepStrictEqual(next, this.#state)) return
     this.#state = next
     this.#needs.onChange()
   }
@@ -497,7 +490,7 @@ interface NavigationAnswer {
 
 interface PageHistory {
   currentIndex: number
-  entries: { id: number; url: string }[]
+  entries: { id: number; url: string; title: string }[]
 }
 
 interface PausedRequest {

@@ -1,11 +1,14 @@
 import type { EmbeddedView } from '@loomdesk/desktop-shell'
 import { parseAxTree, type AxNode, type OutlinedFrame } from './accessibilityOutline.ts'
-import { isReachedBy, nameElement } from './pageScripts.ts'
+import { findFocusedFrame, isReachedBy, nameElement } from './pageScripts.ts'
 
-/** Where a node lives. Nodes are numbered anew in each process. */
-export interface PageNode {
+interface PagePlace {
   sessionId: string
   frameId: string
+}
+
+/** Nodes are numbered anew in each process. */
+export interface PageNode extends PagePlace {
   backendNodeId: number
 }
 
@@ -143,6 +146,11 @@ export class PageFrames {
     return this.#evaluate(`(${work.toString()})(${values.join(', ')})`)
   }
 
+  /** The same for the frame that has the focus. */
+  async evaluateFocused<Result>(work: () => Result): Promise<Result> {
+    return this.#evaluate(`(${work.toString()})()`, await this.findFocus())
+  }
+
   /** The same for what a function before has left in `globalThis.field`. */
   evaluateField<Parameters extends unknown[], Result>(
     work: (field: never, ...parameters: Parameters) => Result,
@@ -150,6 +158,24 @@ export class PageFrames {
   ): Promise<Result> {
     const values = parameters.map((value) => JSON.stringify(value))
     return this.#evaluate(`(${work.toString()})(${['globalThis.field', ...values].join(', ')})`)
+  }
+
+  /** Finds the DevTools session of the frame that gets the keys. */
+  async findFocus(): Promise<PagePlace> {
+    let place: PagePlace = { sessionId: this.#view.sessionId, frameId: this.#view.targetId }
+    for (;;) {
+      const { sessionId } = place
+      const call = {
+        expression: `(${findFocusedFrame.toString()})()`,
+        contextId: await this.#openWorld(sessionId, place.frameId),
+      }
+      const { result } = await this.#view.send<{ result: { objectId?: string } }>('Runtime.evaluate', call, sessionId)
+      if (result.objectId === undefined) return place
+      const { node } = await this.#view.send<{ node: { frameId?: string } }>('DOM.describeNode', result, sessionId)
+      const inner = [...this.#sessions].find(([, { frameId }]) => frameId === node.frameId)
+      if (!inner) return place
+      place = { sessionId: inner[0], frameId: inner[1].frameId }
+    }
   }
 
   /** Brings a node into view and answers where it can be clicked. Fails with the name of what covers it. */
@@ -228,10 +254,10 @@ export class PageFrames {
     return backendNodeId
   }
 
-  async #evaluate<Result>(expression: string): Promise<Result> {
-    const { sessionId, targetId } = this.#view
-    const call = { expression, contextId: await this.#openWorld(sessionId, targetId), returnByValue: true }
-    return readResult(await this.#view.send<Evaluation<Result>>('Runtime.evaluate', call))
+  async #evaluate<Result>(expression: string, place?: PagePlace): Promise<Result> {
+    const { sessionId, frameId } = place ?? { sessionId: this.#view.sessionId, frameId: this.#view.targetId }
+    const call = { expression, contextId: await this.#openWorld(sessionId, frameId), returnByValue: true }
+    return readResult(await this.#view.send<Evaluation<Result>>('Runtime.evaluate', call, sessionId))
   }
 
   async #resolve({ backendNodeId, sessionId, frameId }: PageNode): Promise<string> {

@@ -15,6 +15,8 @@ export class PageInput {
   readonly #controller: BrowserController
   /** A press asks the page first. What follows must not overtake it. */
   #last: Promise<unknown> = Promise.resolve()
+  /** Of the frame that gets the keys. Unknown once the person may have gone elsewhere. */
+  #keySession: string | undefined
 
   constructor(controller: BrowserController) {
     this.#controller = controller
@@ -30,6 +32,7 @@ export class PageInput {
         if (field) return { field }
       }
       this.#send('Input.dispatchMouseEvent', input)
+      if (!isMove) this.#keySession = undefined
       return isMove ? { cursor: (await this.#readPlace(input)).cursor } : {}
     })
   }
@@ -42,7 +45,8 @@ export class PageInput {
         const { field } = await this.#readPlace()
         if (field) return { field }
       }
-      this.#send('Input.dispatchKeyEvent', input)
+      this.#send('Input.dispatchKeyEvent', input, await this.#findKeySession())
+      if (input.key === 'Tab') this.#keySession = undefined
       return {}
     })
   }
@@ -50,13 +54,13 @@ export class PageInput {
   async insertText(text: string): Promise<void> {
     await this.#inTurn(async () => {
       this.#controller.driver = 'person'
-      this.#send('Input.insertText', { text })
+      this.#send('Input.insertText', { text }, await this.#findKeySession())
       return {}
     })
   }
 
   readSelection(): Promise<string> {
-    return this.#inTurn(() => this.#controller.frames.evaluate(readSelection))
+    return this.#inTurn(() => this.#controller.frames.evaluateFocused(readSelection))
   }
 
   /** For the field that the last reaction has named. */
@@ -73,6 +77,14 @@ export class PageInput {
     return reaction
   }
 
+  async #findKeySession(): Promise<string | undefined> {
+    if (this.#keySession === undefined) {
+      const finding = withTimeout(this.#controller.frames.findFocus(), BUSY_MS, 'The page is busy.')
+      this.#keySession = (await finding.catch(() => undefined))?.sessionId
+    }
+    return this.#keySession
+  }
+
   #inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
     const turn = this.#last.then(work)
     this.#last = turn.catch(() => {})
@@ -80,7 +92,7 @@ export class PageInput {
   }
 
   /** The page answers once it has worked on it, which may take any time. */
-  #send(method: string, parameters: object): void {
-    this.#controller.view.send(method, parameters).catch(() => {})
+  #send(method: string, parameters: object, sessionId?: string): void {
+    this.#controller.view.send(method, parameters, sessionId).catch(() => {})
   }
 }

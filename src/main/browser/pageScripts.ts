@@ -183,6 +183,19 @@ export function readPlace(place?: { x: number; y: number }) {
   }
 }
 
+/** Answers the frame that has the focus, where a function of this document cannot look into it. */
+export function findFocusedFrame(): PageElement | null {
+  let field: PageElement | null = null
+  for (
+    let inner = document.activeElement;
+    inner;
+    inner = (field.shadowRoot ?? field.contentDocument)?.activeElement ?? null
+  ) {
+    field = inner
+  }
+  return field?.localName === 'iframe' && !field.contentDocument ? field : null
+}
+
 /** The text that the person has marked, also within a field. */
 export function readSelection(): string {
   let field = document.activeElement

@@ -94,15 +94,14 @@ export class SessionBrowser {
   }
 
   describeTab({ tabId, controller, ownerAgentKey, ownTitle, fixedSize }: TabEntry): BrowserTab {
-    const { url, title, loading } = controller.state
+    const { title, ...state } = controller.state
     return {
       tabId,
-      url,
+      ...state,
       title: ownTitle ?? (title || 'Nueva Pestaña'),
-      loading,
+      hasOwnTitle: ownTitle !== undefined,
       ownerAgentKey,
       isVisible: tabId === this.#visibleTabId,
-      ...controller.navigationState(),
       fixedSize,
       dialog: controller.dialog,
     }

@@ -6,6 +6,8 @@ export interface BrowserTab {
   tabId: string
   url: string
   title: string
+  /** A person has given it. */
+  hasOwnTitle: boolean
   loading: boolean
   /** "main" for the session's own agent, otherwise the sub-agent's session. */
   ownerAgentKey: string

@@ -1,3 +1,4 @@
+import type { EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { ParseKeys } from 'i18next'
 import type { LucideIcon } from 'lucide-react'
@@ -107,6 +108,8 @@ export interface PanelTab extends Look, Availability<[session: SessionSummary]> 
   hasOwnCommand?: true
   /** Left open, it is there again after a restart. */
   outlivesPage?: true
+  /** Opens it beside the session on screen when this answers that session's id. */
+  opensWith?(event: EventEnvelope): string | undefined
   /** It begins anew with another session. */
   Panel: ComponentType<{ sessionId: string }>
 }

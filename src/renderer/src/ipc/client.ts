@@ -48,6 +48,11 @@ export function onReconnect(listener: () => void): () => void {
   return resolveTransport().onReconnect(listener)
 }
 
+/** Pictures of the web page that the window shows. Pages elsewhere get none. */
+export function onPicture(listener: (picture: ArrayBuffer) => void): () => void {
+  return window.loomDesk?.onPicture(listener) ?? (() => {})
+}
+
 /** Answers where a file lies that a person has dropped on the window. Pages elsewhere never know. */
 export async function getDroppedFilePath(file: File): Promise<string | undefined> {
   return window.loomDesk?.getDroppedFilePath(file)

@@ -1,1 +1,12 @@
-export { getDroppedFilePath, invoke, isMac, isRemoteClient, isWindows, onEvent, onReconnect, Refusal, translateRefusal } from './client.ts'
+export {
+  getDroppedFilePath,
+  invoke,
+  isMac,
+  isRemoteClient,
+  isWindows,
+  onEvent,
+  onPicture,
+  onReconnect,
+  Refusal,
+  translateRefusal,
+} from './client.ts'

@@ -9,7 +9,7 @@ import { useHasRoomForPanel } from '../contributions/useIsPhone.ts'
 import { AppShell } from './AppShell.tsx'
 import { CenterPage } from './CenterPage.tsx'
 import { PanelCard } from './PanelCard.tsx'
-import { findItemKind, findTabOfItem, PROJECT_ITEM_TAB, usePanelTabs } from './panelTabs.ts'
+import { findItemKind, findTabOfItem, PROJECT_ITEM_TAB, usePanelEvents, usePanelTabs } from './panelTabs.ts'
 import { SessionSidebar } from './sidebar/SessionSidebar.tsx'
 import { SidePanel } from './SidePanel.tsx'
 import { useFrame } from './useFrame.ts'
@@ -27,6 +27,7 @@ export function Workspace() {
   const { isPhone, session } = now
   const area = useRescuedFocus(view?.name ?? 'session')
   usePanelToggleFocus(now.isPanelOpen)
+  usePanelEvents(workbench)
 
   const sidebar = <SessionSidebar />
   const sidebarPanel = hasSidebar && (

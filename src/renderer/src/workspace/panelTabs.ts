@@ -1,5 +1,5 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { startTransition, useState } from 'react'
+import { startTransition, useEffect, useState } from 'react'
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import {
   contributed,
@@ -9,7 +9,9 @@ import {
   type PanelTab,
   type ProjectItem,
   type ProjectItemKind,
+  type Workbench,
 } from '../contributions/index.ts'
+import { onEvent } from '../ipc/index.ts'
 import { hasRoomForPanel } from '../contributions/useIsPhone.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 
@@ -27,6 +29,20 @@ function listTabs(): PanelTab[] {
 export function usePanelTabs(session: SessionSummary | null, openTab: string | undefined): PanelTab[] {
   const tabs = listTabs().map((tab) => (tab.id === openTab ? { ...tab, when: undefined } : tab))
   return useAvailable(session ? tabs : [], session!)
+}
+
+/** Opens a tab that an event brings forward. Where there is no room beside the conversation, that stays in view. */
+export function usePanelEvents({ now, openPanel }: Workbench): void {
+  useEffect(
+    () =>
+      onEvent((event) => {
+        const { session } = now()
+        const isMeant = (tab: PanelTab) => tab.opensWith?.(event) === session!.id && isAvailable(tab, now(), session!)
+        const tab = session && hasRoomForPanel() ? listTabs().find(isMeant) : undefined
+        if (tab) openPanel(tab.id)
+      }),
+    [now, openPanel],
+  )
 }
 
 /** Whether there is anything to show beside the session on screen. */

@@ -1,0 +1,150 @@
+import type { BrowserTab } from '@loomdesk/ipc/areas/browser'
+import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
+import { Plus } from 'lucide-react'
+import { useState, type KeyboardEvent } from 'react'
+import { useWorkbench } from '../../contributions/index.ts'
+import { shortcutFromKeyboardEvent } from '../../contributions/keybindings.ts'
+import { useWorkspaceKeybindings } from '../../contributions/useWorkspaceKeybindings.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { pushToast, tellFailure, useStore } from '../../store/index.ts'
+import { focusComposer } from '../sessions/focusComposer.ts'
+import { Button, ClosableTabs, IconButton, Spinner } from '../ui/index.ts'
+import { addElement, sendMark } from './addToDraft.ts'
+import { BrowserToolbar } from './BrowserToolbar.tsx'
+import { PageAnnotator } from './PageAnnotator.tsx'
+import { PageQuestion } from './PageQuestion.tsx'
+import { PageView } from './PageView.tsx'
+import { tabsOf } from './sessionTabs.ts'
+
+/** The browser of a session: its agents' tabs and the person's, which all of them can use. */
+export function BrowserPane({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
+  const { ask } = useWorkbench()
+  const { keybindings } = useWorkspaceKeybindings()
+  const { tabs, downloads } = useStore(tabsOf(sessionId))
+  const [isPicking, setPicking] = useState(false)
+  const [frozen, setFrozen] = useState<string>()
+  const [isSaving, setSaving] = useState(false)
+  const tab = tabs.find(({ isVisible }) => isVisible)
+  const run = (work: Promise<unknown>) => void tellFailure(work, t('browser.failed'))
+
+  const pick = async () => {
+    if (isPicking) {
+      await invoke('browser:cancelPickElement', { sessionId })
+      return
+    }
+    setPicking(true)
+    try {
+      const element = await invoke('browser:pickElement', { sessionId })
+      if (element) addElement(sessionId, element)
+    } finally {
+      setPicking(false)
+    }
+  }
+  const mark = async () => setFrozen((await invoke('browser:screenshot', { sessionId })).pngBase64)
+  const send = async (pngBase64: string) => {
+    setSaving(true)
+    try {
+      await sendMark(sessionId, pngBase64, tab?.url)
+      setFrozen(undefined)
+    } finally {
+      setSaving(false)
+    }
+  }
+  const rename = async () => {
+    const title = await ask({ title: t('browser.rename'), label: t('browser.ownTitle'), initialValue: tab!.title })
+    if (title !== null) await invoke('browser:tabRename', { sessionId, tabId: tab!.tabId, title })
+  }
+  const keep = async (downloadId: string) => {
+    const { path } = await invoke('browser:keepDownload', { sessionId, downloadId })
+    pushToast({ title: t('browser.kept'), description: path })
+  }
+  /** Every other key is for the page. */
+  const leave = (event: KeyboardEvent) => {
+    if (!keybindings.browser || shortcutFromKeyboardEvent(event.nativeEvent) !== keybindings.browser) return
+    event.preventDefault()
+    event.stopPropagation()
+    focusComposer(sessionId)
+  }
+
+  return (
+    <div className="flex h-full flex-col bg-canvas" onKeyDownCapture={leave}>
+      <ClosableTabs
+        label={t('browser.tabs')}
+        tabs={tabs.map((one) => ({ id: one.tabId, name: one.title, title: one.url, mark: <TabMark tab={one} /> }))}
+        active={tab?.tabId}
+        nameClosing={(title) => t('browser.closeTab', { title })}
+        onChoose={(tabId) => run(invoke('browser:tabSelect', { sessionId, tabId }))}
+        onClose={(tabId) => run(invoke('browser:tabClose', { sessionId, tabId }))}
+      >
+        <IconButton
+          icon={Plus}
+          label={t('browser.newTab')}
+          onClick={() => run(invoke('browser:tabCreate', { sessionId }))}
+        />
+      </ClosableTabs>
+      <BrowserToolbar
+        tab={tab}
+        isPicking={isPicking}
+        onNavigate={(url) => run(invoke('browser:navigate', { sessionId, url }))}
+        onStep={(step) => run(invoke(`browser:${step}`, { sessionId }))}
+        onPick={() => void tellFailure(pick(), t('browser.pickFailed'))}
+        onMark={() => void tellFailure(mark(), t('browser.markCaptureFailed'))}
+        onResize={(size) => run(invoke('browser:setSize', { sessionId, size }))}
+        onRename={() => run(rename())}
+        onNameAfterPage={() => run(invoke('browser:tabRename', { sessionId, tabId: tab!.tabId, title: '' }))}
+      />
+      <div className="relative min-h-0 flex-1">
+        {tab ? (
+          <PageView sessionId={sessionId} tab={tab} />
+        ) : (
+          <p className="p-4 text-pretty text-muted">{t('browser.empty')}</p>
+        )}
+        {tab?.dialog && (
+          <PageQuestion
+            dialog={tab.dialog}
+            host={URL.parse(tab.url)?.host || tab.title}
+            onAnswer={(accept, text) => run(invoke('browser:answerDialog', { sessionId, accept, text }))}
+          />
+        )}
+        {frozen !== undefined && (
+          <PageAnnotator
+            pngBase64={frozen}
+            isSaving={isSaving}
+            onSend={(png) => void tellFailure(send(png), t('browser.markSaveFailed'))}
+            onClose={() => setFrozen(undefined)}
+          />
+        )}
+      </div>
+      {downloads.map(({ downloadId, name }) => (
+        <div key={downloadId} className="flex items-center gap-2 border-t border-border px-3 py-1">
+          <span className="min-w-0 flex-1 truncate" title={name}>
+            {t('browser.download', { name })}
+          </span>
+          <Button
+            size="sm"
+            variant="ghost"
+            onClick={() => run(invoke('browser:dropDownload', { sessionId, downloadId }))}
+          >
+            {t('browser.drop')}
+          </Button>
+          <Button size="sm" variant="secondary" onClick={() => run(keep(downloadId))}>
+            {t('browser.keep')}
+          </Button>
+        </div>
+      ))}
+    </div>
+  )
+}
+
+/** That a page loads, and whose tab it is. */
+function TabMark({ tab: { loading, ownerAgentKey } }: { tab: BrowserTab }) {
+  const owner = ownerAgentKey === MAIN_AGENT_KEY ? '' : ownerAgentKey.split('__').at(-1)
+  return (
+    <>
+      {owner && <span className="truncate text-meta text-subtle">{owner}</span>}
+      {loading && <Spinner />}
+    </>
+  )
+}

@@ -1,0 +1,29 @@
+import { Globe } from 'lucide-react'
+import { contribute, lazyPiece } from '../../contributions/index.ts'
+
+contribute('browser', {
+  commands: {
+    browser: {
+      label: 'browser.title',
+      icon: Globe,
+      shortcut: 'Mod+Shift+B',
+      in: ['session'],
+      windowOnly: true,
+      when: ({ session }) => session !== null,
+      run: ({ openPanel }) => openPanel('browser'),
+    },
+  },
+  panelTabs: [
+    {
+      id: 'browser',
+      label: 'browser.title',
+      icon: Globe,
+      windowOnly: true,
+      hasOwnCommand: true,
+      // Only what an agent has just opened for the person comes forward by itself.
+      opensWith: (event) =>
+        event.kind === 'browser:tabList' && event.payload.openedTabId !== undefined ? event.sessionId : undefined,
+      Panel: lazyPiece(async () => (await import('./BrowserPane.tsx')).BrowserPane),
+    },
+  ],
+})

@@ -1,0 +1,28 @@
+import type { BrowserDownload, BrowserTab } from '@loomdesk/ipc/areas/browser'
+import { invoke, onEvent } from '../../ipc/index.ts'
+import { Store, storePerKey } from '../../store/index.ts'
+
+interface SessionTabs {
+  readonly tabs: readonly BrowserTab[]
+  readonly downloads: readonly BrowserDownload[]
+}
+
+/** The tabs of each session's browser, and the files that they have brought. */
+export const tabsOf = storePerKey((sessionId) => {
+  const store: Store<SessionTabs> = new Store<SessionTabs>({ tabs: [], downloads: [] }, () => follow(sessionId, store))
+  return store
+})
+
+function follow(sessionId: string, store: Store<SessionTabs>): () => void {
+  const change = (part: Partial<SessionTabs>) => store.set({ ...store.getState(), ...part })
+  invoke('browser:tabList', { sessionId }).then(change, () => {})
+  invoke('browser:downloads', { sessionId }).then(change, () => {})
+  return onEvent((event) => {
+    if (event.sessionId !== sessionId) return
+    if (event.kind === 'browser:tabList') change({ tabs: event.payload.tabs })
+    if (event.kind === 'browser:downloads') change(event.payload)
+    if (event.kind !== 'browser:tabUpdated') return
+    const { tab } = event.payload
+    change({ tabs: store.getState().tabs.map((other) => (other.tabId === tab.tabId ? tab : other)) })
+  })
+}
