@@ -7,7 +7,7 @@ import { invoke } from '../../ipc/index.ts'
 import { tellFailure } from '../../store/index.ts'
 import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
-import { Button, cn, Icon, SearchInput } from '../ui/index.ts'
+import { Button, cn, Icon, IconButton, SearchInput } from '../ui/index.ts'
 import { GroupsCard } from './GroupsCard.tsx'
 import { readFields, toInput } from './secretFields.ts'
 import { SecretRow } from './SecretRow.tsx'
@@ -65,13 +65,12 @@ export function SecretList({ entries, groups, from, onOpen }: SecretListProps) {
           <Icon icon={Plus} />
           {t('vault.add')}
         </Button>
-        <Button
+        <IconButton
+          icon={Lock}
+          label={t('vault.lock')}
           variant="secondary"
           onClick={() => void tellFailure(changeVault(invoke('vault:lock')), t('vault.failed'))}
-        >
-          <Icon icon={Lock} />
-          {t('vault.lock')}
-        </Button>
+        />
       </div>
       {entries.length === 0 && (
         <p className="text-pretty text-muted">

@@ -8,6 +8,7 @@ import { pushToast, tellFailure } from '../../store/index.ts'
 import { useOrganizationId } from '../account/index.ts'
 import { useProjects } from '../projects/index.ts'
 import { EditorPage } from '../ui/EditorPage.tsx'
+import { SettingRow } from '../ui/SettingRow.tsx'
 import { Button, ConfirmModal, Field, Input, Select, Switch, Textarea } from '../ui/index.ts'
 import { EnvironmentChoice } from './EnvironmentChoice.tsx'
 import { SecretGenerator } from './SecretGenerator.tsx'
@@ -90,11 +91,13 @@ export function SecretPage({ entry, groups, knownEnvironments, onBack }: SecretP
           </Button>
         </SecretGenerator>
       </div>
-      <div className="flex items-center justify-between gap-4">
-        <Field label={t('vault.agentAllowed')} hint={t('vault.agentAllowedHint')} className="flex-1">
-          <Switch checked={fields.agentAllowed} onCheckedChange={(agentAllowed) => change({ agentAllowed })} />
-        </Field>
-      </div>
+      <SettingRow label={t('vault.agentAllowed')} hint={t('vault.agentAllowedHint')}>
+        <Switch
+          aria-label={t('vault.agentAllowed')}
+          checked={fields.agentAllowed}
+          onCheckedChange={(agentAllowed) => change({ agentAllowed })}
+        />
+      </SettingRow>
       <Field
         label={t('vault.website')}
         hint={t('vault.websiteHint')}

@@ -23,7 +23,7 @@ beforeEach(() => {
     status = { ...status, revision: String(requests.length) }
   }
   bridge.answer({
-    'team:activeOrganization': { ok: false, error: 'offline', lastOrganizationId: null, permissions: [] },
+    'team:activeOrganization': { ok: false, error: 'offline', permissions: [] },
     'vault:status': () => status,
     'vault:list': () => [...listed],
     'vault:groupList': [work],
