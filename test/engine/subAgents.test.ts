@@ -67,3 +67,14 @@ test('an agent of a profile has its tools alone, and the next model takes over w
   expect(tools.map((tool) => tool.function.name)).toEqual(['read_files', 'tool_search'])
   expect(JSON.stringify(request)).toContain('You write.')
 })
+
+test('the conversation of an agent that could not finish says why', async () => {
+  const { core, server, config } = await openWorld()
+  server.play({ Go: [spawn({}), 'Done.'], Count: [{ fail: 400 }] })
+  const { result } = await core.start({ config, prompt: 'Go.' })
+  const [{ output } = {}] = result?.toolCalls ?? []
+  expect(output).toMatchObject({ error: expect.stringContaining('HTTP 400') })
+  const { subagentSessionId, error } = output as { subagentSessionId: string; error: string }
+  const messages = await core.readMessages(subagentSessionId)
+  expect(messages.at(-1)).toMatchObject({ role: 'assistant', content: [{ type: 'text', text: error }] })
+})

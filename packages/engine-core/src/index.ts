@@ -42,6 +42,7 @@ export {
   runOnModels,
   SpawnInput,
   SUB_AGENT_RULE,
+  writeEndReason,
 } from './agents/index.ts'
 export type { ChosenModel, ConfiguredAgentConfig, WantedModel } from './agents/index.ts'
 export {

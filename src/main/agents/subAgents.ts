@@ -6,6 +6,7 @@ import {
   type SessionConfig,
   type TurnEnd,
   type WantedModel,
+  writeEndReason,
 } from '@loomdesk/engine-core'
 import {
   type AgentToolContext,
@@ -232,15 +233,13 @@ export class SubAgents {
     return { taskId, finishReason, ...answer, subagentSessionId, iterations, usage, ...(copy && { copy }) }
   }
 
-  /** The conversation of an agent is kept longer than its task, and has to say by itself why it ends there. */
+  /** The conversation of an agent is kept longer than its task. */
   async #storeReason(sessionId: string, text: string): Promise<void> {
     const { sessions, log, now } = this.#needs
     const { engine } = sessions.engine
-    const metadata = { kind: 'agent_error' }
     try {
       const messages = await engine.readMessages(sessionId)
-      const reason = { role: 'assistant' as const, content: [{ type: 'text' as const, text }], ts: now(), metadata }
-      await engine.replaceMessages(sessionId, [...messages, reason])
+      await engine.replaceMessages(sessionId, [...messages, writeEndReason(text, now())])
     } catch (error) {
       log.error({ err: error, sessionId }, 'The reason for the end of an agent was not stored')
     }

@@ -3,6 +3,7 @@ export { type AgentModelSource, type ChosenModel, resolveAgentModel, type Wanted
 export { AgentPlaces } from './agentPlaces.ts'
 export { buildConfiguredAgentToolDescriptors } from './agentToolNames.ts'
 export { createConfiguredAgentTool, describeConfiguredAgent } from './configuredAgent.ts'
+export { writeEndReason } from './endReason.ts'
 export { ModelFailures } from './modelFailures.ts'
 export { narrowToProfile } from './profileScope.ts'
 export { runOnModels } from './runOnModels.ts'

@@ -22,6 +22,7 @@ import {
   SpawnInput,
   SUB_AGENT_RULE,
   type WantedModel,
+  writeEndReason,
 } from '../agents/index.ts'
 import { COMMAND_OUTPUT_LIMIT } from '../shell/index.ts'
 import type { SessionToolFamily } from '../tool-index/index.ts'
@@ -161,7 +162,11 @@ export class SubAgentRuns {
         await this.#host.stopSession(sessionId)
       }
     }
-    if (name === undefined) return run(await choose(models[0] ?? {}), task)
+    if (name === undefined) {
+      const end = await run(await choose(models[0] ?? {}), task)
+      if (end.finishReason === 'error') await this.#storeReason(sessionId, end.text, source)
+      return end
+    }
     const end = await runOnModels({
       name,
       task,
@@ -176,7 +181,17 @@ export class SubAgentRuns {
       },
       isWorthAnotherModel: () => signal?.aborted !== true,
     })
-    if ('failure' in end) throw new Error(end.failure)
-    return end
+    if (!('failure' in end)) return end
+    if (end.last) await this.#storeReason(sessionId, end.failure, source)
+    throw new Error(end.failure)
+  }
+
+  async #storeReason(sessionId: string, text: string, { logger }: SessionConfig): Promise<void> {
+    try {
+      const messages = await this.#host.readSessionMessages(sessionId)
+      await this.#host.replaceMessages(sessionId, [...messages, writeEndReason(text)])
+    } catch (error) {
+      leveledLog(logger, 'warn', 'The reason for the end of an agent was not stored', { err: error, sessionId })
+    }
   }
 }

@@ -1,10 +1,10 @@
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import {
   type AgentTool,
   type HookRunSummary,
   type PendingRewind,
   type ProviderMessage,
+  resolveDefaultHomeDir,
   type RewindReport,
   SessionNotFoundError,
   type ToolDescription,
@@ -115,7 +115,7 @@ export class TarvoCore {
         release: (sessionId) => this.#equipment.release(sessionId),
       },
     })
-    const { dataDir, homeDir = join(homedir(), '.tarvo') } = options
+    const { dataDir, homeDir = join(resolveDefaultHomeDir() ?? '/', '.tarvo') } = options
     const needs = { dataDir, logger, host: this.#host }
     this.#versioning = new SessionVersioning({ ...needs, start: (input) => this.start(input) })
     this.#subAgents = new SubAgentRuns(this.#host)

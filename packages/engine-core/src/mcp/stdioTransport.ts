@@ -1,8 +1,7 @@
 import type { ChildProcessWithoutNullStreams } from 'node:child_process'
 import { once } from 'node:events'
-import { homedir } from 'node:os'
 import { setTimeout as delay } from 'node:timers/promises'
-import { formatError, isRecord } from '@loomdesk/engine-shared'
+import { formatError, isRecord, resolveDefaultHomeDir } from '@loomdesk/engine-shared'
 import type { JSONRPCMessage, JSONRPCRequest, Transport } from '@modelcontextprotocol/client'
 import spawn from 'cross-spawn'
 import { getUserEnvironment, prepareProcessLaunch } from '../sandbox/index.ts'
@@ -119,7 +118,7 @@ export function findMcpProgram({ command, ...server }: StdioServer): string {
 }
 
 /** A project's folder could bring other programs, and settings of `npx`. */
-function resolvePlace({ cwd = homedir(), env }: Pick<StdioServer, 'cwd' | 'env'>) {
+function resolvePlace({ cwd = resolveDefaultHomeDir() ?? '/', env }: Pick<StdioServer, 'cwd' | 'env'>) {
   return { cwd, env: { ...getUserEnvironment(), ...env } }
 }
 
