@@ -2,6 +2,7 @@ import { opensTurn } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import type { LiveBlock, SessionSearchHit, SessionSearchInput } from '@loomdesk/ipc/areas/session'
 import type { z } from 'zod'
+import { withoutMarkup } from '../../shared/withoutMarkup.ts'
 import { findAnswerStart, readBetweenTurns } from './sessionSnapshots.ts'
 
 const BEFORE_MATCH = 120
@@ -24,15 +25,19 @@ export async function searchMessages(
   const hits: SessionSearchHit[] = []
   for (let messageIndex = said.length - 1; messageIndex >= 0 && hits.length < limit; messageIndex -= 1) {
     const entry = said[messageIndex]
-    const place = entry?.text.toLowerCase().indexOf(needle) ?? -1
-    if (!entry || place < 0) continue
+    if (!entry) continue
     const { messageId, role, text } = entry
-    hits.push({ messageId, role, preview: cutAround(text, place), messageIndex })
+    // People look for what they have read, and some of it is a link or stands out.
+    const shown = withoutMarkup(text)
+    const preview = findPreview(text, needle) ?? (shown === text ? undefined : findPreview(shown, needle))
+    if (preview !== undefined) hits.push({ messageId, role, preview, messageIndex })
   }
   return hits.toReversed()
 }
 
-function cutAround(text: string, place: number): string {
+function findPreview(text: string, needle: string): string | undefined {
+  const place = text.toLowerCase().indexOf(needle)
+  if (place < 0) return undefined
   const start = Math.max(0, place - BEFORE_MATCH)
   const end = start + PREVIEW_LENGTH
   return `${start > 0 ? '…' : ''}${text.slice(start, end)}${end < text.length ? '…' : ''}`

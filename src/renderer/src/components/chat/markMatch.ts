@@ -4,26 +4,41 @@ const NAME = 'conversation-match'
 const MAX_PICTURES = 60
 
 let pending = 0
+/** A text that is still being written loses its mark with each piece. */
+let changes: MutationObserver | undefined
 
 /** Marks where a row of the list shows a text, and brings that place into view. Without a row, no text is marked. */
 export function markMatch(scroller: HTMLElement | null, index: number, query: string): void {
   cancelAnimationFrame(pending)
+  changes?.disconnect()
   CSS.highlights.delete(NAME)
   if (!scroller || index < 0) return
+  const needle = query.trim().toLowerCase()
   const look = (picturesLeft: number) => {
     const row = scroller.querySelector(`[data-item-index="${index}"]`)
-    const range = row && findText(row, query.trim().toLowerCase())
+    const range = row && findText(row, needle)
     if (!range) {
       if (picturesLeft > 0) pending = requestAnimationFrame(() => look(picturesLeft - 1))
       return
     }
     CSS.highlights.set(NAME, new Highlight(range))
+    keepMarked(row, range, needle)
     const place = range.getBoundingClientRect()
     const view = scroller.getBoundingClientRect()
     const isInView = place.top >= view.top + place.height * 2 && place.bottom <= view.bottom - place.height
     if (!isInView) scroller.scrollTop += place.top - view.top - view.height / 2
   }
   pending = requestAnimationFrame(() => look(MAX_PICTURES))
+}
+
+function keepMarked(row: Element, marked: Range, needle: string): void {
+  let range: Range | undefined = marked
+  changes = new MutationObserver(() => {
+    if (range?.toString().toLowerCase() === needle) return
+    range = findText(row, needle)
+    if (range) CSS.highlights.set(NAME, new Highlight(range))
+  })
+  changes.observe(row, { characterData: true, childList: true, subtree: true })
 }
 
 /** Also finds a text that goes on in another element, as behind a bold word. */

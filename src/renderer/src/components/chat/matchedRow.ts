@@ -1,3 +1,4 @@
+import { withoutMarkup } from '../../../../shared/withoutMarkup.ts'
 import type { ChatEvent } from './chatEvent.ts'
 
 /** The row that shows the text of a message, or of a block of the running turn. */
@@ -6,7 +7,8 @@ export function findMatchedRow(rows: readonly ChatEvent[], messageId: string, qu
     ({ id }) => id === messageId || id.startsWith(`${messageId}-`) || id.endsWith(`-${messageId}`),
   )
   const needle = query.trim().toLowerCase()
-  return own.find((row) => textOf(row).toLowerCase().includes(needle)) ?? own[0]
+  const holds = (text: string) => text.toLowerCase().includes(needle)
+  return own.find((row) => holds(textOf(row)) || holds(withoutMarkup(textOf(row)))) ?? own[0]
 }
 
 function textOf(row: ChatEvent): string {
