@@ -82,6 +82,8 @@ test('a program sees what a turn has changed, and takes it back with or without 
     { filePath: join(copy, 'two'), change: 'deleted' },
   ])
 
+  await core.restore({ sessionId, checkpointRunCount: 1, restore: { paths: ['three'] } })
+  expect([read('a.txt'), existsSync(join(folder, 'three'))]).toEqual(['one\ntwo\nthree\n', false])
   await core.restore({ sessionId, checkpointRunCount: 0 })
   expect([read('a.txt'), existsSync(join(folder, 'two'))]).toEqual(['one\n', false])
   expect(await core.readMessages(sessionId)).toHaveLength(8)

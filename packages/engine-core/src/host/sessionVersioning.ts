@@ -54,14 +54,14 @@ export class SessionVersioning {
   /** Answers how the session has started again, if it has. */
   async restore(input: RestoreInput): Promise<StartResult | undefined> {
     const { checkpointRunCount, restore, start } = input
-    const { messages = false, workspace = true } = restore ?? {}
+    const { messages = false, workspace = true, paths } = restore ?? {}
     if (!messages && !workspace) throw new SessionVersioningError('restore.messages or restore.workspace must be true')
     if (messages && !start) throw new SessionVersioningError('start is required when restore.messages is true')
     const { host } = this.#needs
     const { session, checkpoints } = await this.#open(input)
     const { sessionId, metadata } = session
     if (!messages || !start) {
-      await checkpoints.restore(sessionId, checkpointRunCount)
+      await checkpoints.restore(sessionId, checkpointRunCount, paths)
       return undefined
     }
     const kept = cutBehind(await host.readSessionMessages(sessionId), checkpointRunCount)
@@ -72,7 +72,7 @@ export class SessionVersioning {
     const shorten = async () => {
       if (goesOn) await host.replaceMessages(sessionId, kept)
     }
-    if (workspace) await checkpoints.restore(sessionId, checkpointRunCount, undefined, shorten)
+    if (workspace) await checkpoints.restore(sessionId, checkpointRunCount, paths, shorten)
     else await shorten()
     const { checkpoint, checkpointEnabled } = metadata ?? {}
     // The checkpoints of a session go with it.

@@ -247,7 +247,12 @@ export interface CheckpointInput {
 
 export interface RestoreInput extends CheckpointInput {
   /** What is to go back. The files alone when absent. */
-  restore?: { messages?: boolean; workspace?: boolean }
+  restore?: {
+    messages?: boolean
+    workspace?: boolean
+    /** Of the files these alone, relative to the folder. */
+    paths?: readonly string[]
+  }
   /** The session starts again with this, once its conversation was shortened. With another session's id, that one takes over. */
   start?: StartInput
 }
