@@ -1,5 +1,4 @@
 import { readFile } from 'node:fs/promises'
-import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { ExportedConversation } from '@loomdesk/ipc/areas/conversationExport'
 import { Sanitizer } from './sanitize.ts'
@@ -10,7 +9,7 @@ const MAX_ARTIFACT_EXPORT_BYTES = 10 * 1024 * 1024
 export interface ExportSource {
   sessionId: string
   exportedAt: string
-  messages: readonly ProviderMessage[]
+  messages: readonly unknown[]
   manifestPath: string
   artifacts: readonly ExportedArtifact[]
   /** Keys that must not leave the machine. */

@@ -6,6 +6,7 @@ import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import type { buildExport, ExportSource } from './buildExport.ts'
+import { emptyPictures } from './sanitize.ts'
 
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'now'> {
   sessions: SessionManager
@@ -30,7 +31,7 @@ export function openExports({ artifactStore, dataDir, listSecrets, now, sessions
     const source: ExportSource = {
       sessionId,
       exportedAt: new Date(now()).toISOString(),
-      messages,
+      messages: messages.map(emptyPictures),
       manifestPath: join(dataDir, 'sessions', sessionId, `${sessionId}.json`),
       artifacts,
       secrets: listSecrets(),

@@ -60,6 +60,14 @@ export class Sanitizer {
   }
 }
 
+/** Empties the pictures of a conversation. They stay behind anyway, and to hand them to the thread would stop all others. */
+export function emptyPictures(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  if (Array.isArray(value)) return value.map(emptyPictures)
+  if (isRecord(value) && isPicture(value)) return { ...value, data: '' }
+  return Object.fromEntries(Object.entries(value).map(([name, member]) => [name, emptyPictures(member)]))
+}
+
 /** Blocks of ours name a `mediaType`, those of MCP tools a `mimeType`. */
 function isPicture(value: Record<string, unknown>): boolean {
   return typeof value.data === 'string' && typeof (value.mediaType ?? value.mimeType) === 'string'
