@@ -4,7 +4,7 @@ import { DictationSettingsDialog } from './DictationSettingsDialog.tsx'
 
 contribute('dictation', {
   commands: {
-    settings: {
+    dictation: {
       label: 'dictation.command',
       icon: Mic,
       asks: true,
