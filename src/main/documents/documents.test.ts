@@ -205,7 +205,11 @@ test('documents are moved, copied in and thrown away, but never over others', as
   )
   await invoke('documents:move', { ...library, fromPath: 'c.md', toPath: 'new/c.md' })
   await invoke('documents:import', { ...library, sourcePath, path: 'new/photo.png' })
-  await expect(invoke('documents:import', { ...library, sourcePath, path: 'a/b.md' })).rejects.toThrow('Ya existe')
+  // On Linux, the second one is a file that not even administrators can read.
+  for (const source of [sourcePath, '/proc/sys/vm/compact_memory']) {
+    await expect(invoke('documents:import', { ...library, sourcePath: source, path: 'a/b.md' })).rejects.toThrow()
+    expect(readFileSync(join(docs, 'a/b.md'), 'utf8')).toBe('b')
+  }
   await expect(invoke('documents:createFolder', { ...library, path: 'x/y' })).rejects.toThrow('No existe')
   await invoke('documents:createFolder', { ...library, path: 'x' })
   await expect(invoke('documents:delete', { ...library, path: 'a' })).rejects.toThrow('no está vacía')

@@ -1,4 +1,4 @@
-import { constants, lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, statSync, type Stats } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, type Stats, statSync, writeFileSync } from 'node:fs'
 import { copyFile, lstat, rm } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join } from 'node:path'
 import { encodeText } from '@loomdesk/engine-core'
@@ -142,10 +142,15 @@ export class OpenLibrary {
     if (!source.isFile()) throw notFile(sourcePath)
     try {
       mkdirSync(dirname(realPath), { recursive: true })
-      await copyFile(sourcePath, realPath, constants.COPYFILE_EXCL)
+      // Copying looks at the source first, and would fail the same way beside somebody else's file.
+      writeFileSync(realPath, '', { flag: 'wx' })
     } catch (error) {
-      if (hasErrorCode(error, 'EEXIST')) throw exists(name, error)
-      // A full disk leaves half a copy, which nobody else can have made.
+      throw hasErrorCode(error, 'EEXIST') ? exists(name, error) : errorFrom(error, 'adjuntar', name)
+    }
+    try {
+      await copyFile(sourcePath, realPath)
+    } catch (error) {
+      // A full disk leaves half a copy.
       await rm(realPath, { force: true })
       throw errorFrom(error, 'adjuntar', name)
     }
