@@ -105,6 +105,11 @@ test('an agent never writes over what it has not read, nor cuts what it has', as
   ])
   const second = await call('documents_read', { path: 'long.md', start: first.nextStart })
   expect(long.startsWith(first.content + second.content)).toBe(true)
+
+  // It knows what it has written itself, too.
+  await call('documents_write', { path: 'own.md', content: 'hola mundo' })
+  repository.write({ 'docs/own.md': 'hola a todos' })
+  await expect(call('documents_patch', { path: 'own.md', patches })).rejects.toThrow('cambió desde la lectura')
 })
 
 test('an agent changes cells, tidies a text and hands over a file for a day', async () => {

@@ -291,7 +291,11 @@ export function createDocumentTools(needs: DocumentToolNeeds, sessionId: string)
       }),
       touches: writing,
       async run({ temporary, linkedFolderId, path: document, content, expectedDigest: expected }, library) {
-        if (!temporary) return library.write(document, content, { expectedDigest: expected })
+        if (!temporary) {
+          const written = await library.write(document, content, { expectedDigest: expected })
+          remember(library, written)
+          return written
+        }
         if (linkedFolderId !== undefined) {
           throw new Error('Los archivos temporales solo se guardan en los documentos propios')
         }
