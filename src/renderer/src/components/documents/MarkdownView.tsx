@@ -1,6 +1,6 @@
 import { useCallback, useMemo } from 'react'
 import { renderLoomDoc } from '../../../../shared/loomDoc.ts'
-import { Markdown } from '../ui/Markdown.tsx'
+import { decodeName, Markdown } from '../ui/Markdown.tsx'
 
 interface MarkdownViewProps {
   text: string
@@ -45,12 +45,4 @@ export function resolveLink(path: string, link: string): string | undefined {
   if (target === '' || target.startsWith('/') || target.includes('..')) return undefined
   const folder = path.slice(0, path.lastIndexOf('/') + 1)
   return folder + target.replace(/^(?:\.\/)+/, '')
-}
-
-function decodeName(target: string): string {
-  try {
-    return decodeURIComponent(target)
-  } catch {
-    return target
-  }
 }

@@ -126,6 +126,18 @@ test('a footnote leads to its own note and back, also when another message count
   expect([document.activeElement, location.href]).toEqual([mark, address])
 })
 
+test('a link to a heading leads there, however its name is written', async () => {
+  const user = userEvent.setup()
+  const links = { first: 'whats-new-in-año-1', second: 'what-s-new-in-año-1-1' }
+  const contents = Object.entries(links).map(([name, link]) => `[${name}](#${link})`)
+  render(<Markdown>{`${contents.join(' ')}\n\n## What’s new in *año* 1?\n\n### What’s new in año 1\n\n`}</Markdown>)
+  const headings = screen.getAllByRole('heading')
+  for (const [index, name] of ['first', 'second'].entries()) {
+    await user.click(screen.getByRole('link', { name }))
+    expect(document.activeElement).toBe(headings[index])
+  }
+})
+
 const long = 'A sentence that makes this paragraph long enough to be parsed by itself. '.repeat(7)
 
 test.each([

@@ -210,18 +210,42 @@ function handleLinkClick(
 ): void {
   // The page's own address says which session is open.
   event.preventDefault()
-  if (href.startsWith('#')) showPlace(href.slice(1))
+  if (href.startsWith('#')) showPlace(event.currentTarget, href.slice(1))
   else if (webLink.test(href)) void openWebLink(href)
   else onOpenDocumentLink?.(href)
 }
 
-/** Leads to a footnote, and back to where it belongs. */
-function showPlace(id: string): void {
-  const place = document.getElementById(id)
+/** Leads to a footnote, and back to where it belongs, or to a heading of the same text. */
+function showPlace(link: Element, name: string): void {
+  const text = link.closest('.markdown')!
+  const note = text.querySelector<HTMLElement>(`#${CSS.escape(name)}`)
+  const place = note ?? findHeading(text, name)
   if (!place) return
   if (place.tabIndex < 0) place.setAttribute('tabindex', '-1')
   place.focus({ preventScroll: true })
-  place.scrollIntoView({ block: 'nearest' })
+  place.scrollIntoView({ block: note ? 'nearest' : 'start' })
+}
+
+/** Programs agree on the letters and digits in the name of a heading, and on counting equal ones, but not on the signs between. */
+function findHeading(text: Element, name: string): HTMLElement | undefined {
+  const timesUsed = new Map<string, number>()
+  return [...text.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6')].find((heading) => {
+    const base = withoutSigns(heading.textContent)
+    const times = timesUsed.get(base) ?? 0
+    timesUsed.set(base, times + 1)
+    return withoutSigns(decodeName(name)) === `${base}${times || ''}`
+  })
+}
+
+const withoutSigns = (text: string) => text.toLowerCase().replaceAll(/[^\p{L}\p{M}\p{N}]+/gu, '')
+
+/** A name in a link has its letters beyond ASCII and its blanks as numbers. */
+export function decodeName(name: string): string {
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return name
+  }
 }
 
 /** Answers whether the person's browser has the page. A failure is told. */
