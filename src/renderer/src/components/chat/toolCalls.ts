@@ -119,7 +119,8 @@ export function describeCall(toolName: string, given: unknown): Pick<BashEvent, 
 
   const value = Object.values(input)
     .flat()
-    .find((member) => typeof member === 'string')
+    // An id tells people nothing.
+    .find((member) => typeof member === 'string' && !/^[\da-f-]{36}$/.test(member))
   return { toolName, command: typeof value === 'string' ? value : '' }
 }
 
