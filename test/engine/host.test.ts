@@ -220,7 +220,13 @@ test('a program that names a model for it gets an account of each session, which
 
   const account = join(folder, 'data', 'sessions', sessionId, `${sessionId}.continuity.json`)
   expect(existsSync(account)).toBe(true)
-  await core.replaceMessages(sessionId, [])
+  const restore = { messages: true, workspace: false }
+  await core.restore({
+    sessionId,
+    checkpointRunCount: 0,
+    restore,
+    start: { config: continuityModel, interactive: true },
+  })
   expect(existsSync(account)).toBe(false)
 })
 

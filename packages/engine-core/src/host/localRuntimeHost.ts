@@ -214,15 +214,14 @@ export class LocalRuntimeHost {
 
   /** Refused while a turn runs. */
   replaceMessages(sessionId: string, messages: readonly ProviderMessage[]): Promise<void> {
-    return this.whileAtRest(sessionId, () => this.replaceMessagesAtRest(sessionId, messages))
+    return this.whileAtRest(sessionId, () => this.#replaceMessages(sessionId, messages))
   }
 
-  /** The same for whoever is already inside of `whileAtRest`. */
-  async replaceMessagesAtRest(sessionId: string, messages: readonly ProviderMessage[]): Promise<void> {
-    const live = this.#sessions.get(sessionId)
-    await (live ? live.replaceMessages(messages) : this.#service.replaceSessionMessages(sessionId, messages))
+  /** Takes the last messages out of a conversation, with what is told of them. Call it inside of `whileAtRest`. */
+  async cutMessages(sessionId: string, remaining: readonly ProviderMessage[]): Promise<void> {
+    await this.#replaceMessages(sessionId, remaining)
     try {
-      this.#stores?.continuity?.cut(sessionId, messages)
+      this.#stores?.continuity?.cut(sessionId, remaining)
     } catch (error) {
       const message = 'The account of a session may tell of messages that are gone'
       this.#reports.warn('session.cut_continuity', message, error, { sessionId })
@@ -269,6 +268,11 @@ export class LocalRuntimeHost {
       this.pendingPrompts.clearOfApplication(sessionId)
     }
     await Promise.all([...this.#sessions].map(close))
+  }
+
+  async #replaceMessages(sessionId: string, messages: readonly ProviderMessage[]): Promise<void> {
+    const live = this.#sessions.get(sessionId)
+    await (live ? live.replaceMessages(messages) : this.#service.replaceSessionMessages(sessionId, messages))
   }
 
   /** A session is live once: of two with the same id, only one could be stopped. */

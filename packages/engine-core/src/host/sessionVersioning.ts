@@ -70,7 +70,7 @@ export class SessionVersioning {
     if (host.hasTurn(sessionId)) throw new Error(`Session ${sessionId} is running a turn.`)
     if (goesOn) await host.stopSession(sessionId)
     const shorten = async () => {
-      if (goesOn) await host.replaceMessages(sessionId, kept)
+      if (goesOn) await host.cutMessages(sessionId, kept)
     }
     if (workspace) await checkpoints.restore(sessionId, checkpointRunCount, paths, shorten)
     else await shorten()
@@ -169,7 +169,7 @@ export class SessionVersioning {
         cutConversation: async (sessionId, messageId) => {
           const messages = await host.readSessionMessages(sessionId)
           const end = messages.findIndex(({ id }) => id === messageId)
-          if (end !== -1) await host.replaceMessagesAtRest(sessionId, messages.slice(0, end))
+          if (end !== -1) await host.cutMessages(sessionId, messages.slice(0, end))
         },
         change: (sessionId, work) => host.whileAtRest(sessionId, work),
         requireRest: (sessionId) => {
