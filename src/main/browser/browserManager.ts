@@ -1,7 +1,6 @@
 import type { EmbeddedViews } from '@loomdesk/desktop-shell'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { BrowserTab, PageSize } from '@loomdesk/ipc/areas/browser'
-import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
 import { DEFAULT_BROWSER_VIEWPORT } from './browserController.ts'
 import { PageInput } from './pageInput.ts'
 import { PagePictures } from './pagePictures.ts'
@@ -123,11 +122,16 @@ export class BrowserManager {
   }
 
   async browse(sessionId: string, url: string): Promise<void> {
-    const { controller } =
-      this.findVisibleTab(sessionId) ?? (await this.#getOrCreate(sessionId).createTab(MAIN_AGENT_KEY))
-    controller.driver = 'person'
-    // The page says itself what has failed, and the person tries again.
-    await controller.navigate(url, { retryDelaysMs: [] }).catch(() => {})
+    await browse(this.findVisibleTab(sessionId) ?? (await this.#tabForAgent(sessionId)), url)
+  }
+
+  /** In the tab where the session's own agent goes on. */
+  async openForAgent(sessionId: string, url: string): Promise<void> {
+    try {
+      await browse(await this.#tabForAgent(sessionId), url)
+    } catch (error) {
+      this.#needs.log.error({ err: error, sessionId }, 'The page that a message names could not be opened')
+    }
   }
 
   renameTab(sessionId: string, tabId: string, title: string): void {
@@ -259,4 +263,10 @@ export class BrowserManager {
       this.#needs.log.error(details, 'browser: no se pudo aplicar el viewport a la pestaña visible')
     })
   }
+}
+
+/** For the person: the page says itself what has failed, and they try again. */
+async function browse({ controller }: TabEntry, url: string): Promise<void> {
+  controller.driver = 'person'
+  await controller.navigate(url, { retryDelaysMs: [] }).catch(() => {})
 }

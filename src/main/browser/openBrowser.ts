@@ -6,6 +6,7 @@ import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { createBrowserExecutors } from './browserExecutors.ts'
 import { BrowserManager, type BrowserRegistry } from './browserManager.ts'
+import { directNavigationUrl } from './directNavigation.ts'
 import { Downloads } from './downloads.ts'
 import { deleteChatScreenshots, ensureGitignored, saveScreenshot, sweepScreenshots } from './screenshotStore.ts'
 
@@ -91,6 +92,12 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
   const executors = createBrowserExecutors({ manager, resolveWorkspaceRoot: (id) => sessions.resolveFolder(id) })
   const sessionModule: SessionModule = {
     extendConfig: (_, config) => ({ ...config, toolExecutors: { ...config.toolExecutors, ...executors } }),
+    async aroundSend({ sessionId, text, label }, deliver) {
+      // The agent finds the page that the person has named already opening.
+      const url = label === undefined ? directNavigationUrl(text, sessions.resolveFolder(sessionId)) : undefined
+      if (url !== undefined) void manager.openForAgent(sessionId, url)
+      await deliver()
+    },
     async close(sessionId, reason) {
       if (reason === 'deleted') await manager.destroySession(sessionId)
       // Every stop comes here, and tabs outlive those.

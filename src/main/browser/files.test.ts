@@ -1,0 +1,84 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { useFolder } from '../../../test/support/folder.ts'
+import { Downloads } from './downloads.ts'
+import { deleteChatScreenshots, ensureGitignored, saveScreenshot, sweepScreenshots } from './screenshotStore.ts'
+
+const now = Date.parse('2026-08-12T10:20:30.400Z')
+const picture = { agentKey: 'main', pngBase64: Buffer.from('\x89PNG', 'latin1').toString('base64'), now }
+
+test('a screenshot stays while it is new and its conversation is there', () => {
+  const workspaceRoot = useFolder()
+  const save = (chatId: string, time = now) => saveScreenshot({ workspaceRoot, chatId, ...picture, now: time })
+  const first = save('../chat 1')
+  expect(dirname(dirname(first))).toBe(join(workspaceRoot, '.loomdesk', 'screenshots'))
+  expect(basename(first)).toBe('2026-08-12T10-20-30-400Z-main.png')
+  expect(readFileSync(first, 'latin1')).toBe('\x89PNG')
+
+  const old = save('../chat 1', now - 5000)
+  utimesSync(old, (now - 5000) / 1000, (now - 5000) / 1000)
+  const gone = save('gone')
+  sweepScreenshots({ workspaceRoot, liveChatIds: ['../chat 1'], maxAgeMs: 4000, now })
+  expect([first, old, gone].map((file) => existsSync(file))).toEqual([true, false, false])
+
+  deleteChatScreenshots(workspaceRoot, '../chat 1')
+  expect(readdirSync(workspaceRoot)).toEqual([])
+  sweepScreenshots({ workspaceRoot: join(workspaceRoot, 'gone'), liveChatIds: [], now })
+})
+
+test.each([['.loomdesk'], ['.loomdesk/screenshots'], ['.loomdesk/screenshots/chat']])(
+  'a clone whose %s leads to the pictures of the person empties nothing there',
+  (link) => {
+    const folder = useFolder()
+    const home = join(folder, 'pictures')
+    mkdirSync(join(home, 'screenshots', 'chat'), { recursive: true })
+    const own = ['holiday.png', 'screenshots/holiday.png', 'screenshots/chat/holiday.png']
+    const named = '2020-08-12T10-20-30-400Z-main.png'
+    for (const file of [...own, named, `screenshots/chat/${named}`]) writeFileSync(join(home, file), '')
+    const workspaceRoot = join(folder, 'clone')
+    mkdirSync(dirname(join(workspaceRoot, link)), { recursive: true })
+    symlinkSync(home, join(workspaceRoot, link), 'junction')
+
+    const before = readdirSync(home, { recursive: true })
+    for (const liveChatIds of [['chat'], []])
+      sweepScreenshots({ workspaceRoot, liveChatIds, maxAgeMs: 0, now: Date.now() + 1e6 })
+    deleteChatScreenshots(workspaceRoot, 'chat')
+    expect(() => saveScreenshot({ workspaceRoot, chatId: 'chat', ...picture })).toThrow('is a link')
+    expect(readdirSync(home, { recursive: true })).toEqual(before)
+  },
+)
+
+test.each([
+  ['dist', 'dist\n.loomdesk/\n'],
+  ['dist\n', 'dist\n.loomdesk/\n'],
+  ['/.loomdesk\n', '/.loomdesk\n'],
+  [undefined, undefined],
+])('screenshots stay out of commits, and a list %j becomes %j', (before, after) => {
+  const folder = useFolder()
+  const file = join(folder, '.gitignore')
+  if (before !== undefined) writeFileSync(file, before)
+  ensureGitignored(folder)
+  ensureGitignored(folder)
+  expect(existsSync(file) ? readFileSync(file, 'utf8') : undefined).toBe(after)
+})
+
+test('a kept download replaces nothing, and stays in the folder for it', async () => {
+  const folder = useFolder()
+  const target = join(folder, 'Downloads')
+  const downloads = new Downloads()
+  for (const name of ['a.txt', 'a.txt', '..\\../.bashrc']) {
+    const path = join(folder, `file ${name.length} ${Math.random()}`)
+    writeFileSync(path, 'new')
+    downloads.add('chat', { name, path })
+  }
+  mkdirSync(target)
+  writeFileSync(join(target, 'a.txt'), 'old')
+  for (const { downloadId } of downloads.list('chat')) {
+    await expect(downloads.keep('other', downloadId, target)).rejects.toThrow('gone')
+    await downloads.keep('chat', downloadId, target)
+  }
+  expect(readdirSync(target).toSorted()).toEqual(['a (2).txt', 'a (3).txt', 'a.txt', 'bashrc'])
+  expect(readFileSync(join(target, 'a.txt'), 'utf8')).toBe('old')
+  expect([downloads.list('chat'), readdirSync(folder)]).toEqual([[], ['Downloads']])
+})
