@@ -60,6 +60,9 @@ test('a restart has the flags of the last one, and each change is reported once'
 
   const isOther = new FeatureFlagsService({ provider, cacheFilePath, context: { userId: 'bob' } })
   expect(isOther.getFeatureFlag('odd')).toBeUndefined()
-  writeFileSync(cacheFilePath, '{"version":1,')
-  expect(new FeatureFlagsService({ provider, cacheFilePath }).getFeatureFlag('odd')).toBeUndefined()
+  const ofNextYear = JSON.stringify({ version: 1, updatedAt: Date.now() + 3e10, flagsPayload: flags })
+  for (const cache of ['{"version":1,', ofNextYear]) {
+    writeFileSync(cacheFilePath, cache)
+    expect(new FeatureFlagsService({ provider, cacheFilePath }).getFeatureFlag('odd')).toBeUndefined()
+  }
 })

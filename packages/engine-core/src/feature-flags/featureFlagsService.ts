@@ -95,7 +95,7 @@ export class FeatureFlagsService {
     const user = userId || this.#context.userId || null
     const previous = this.#cacheInfo
     const isSameUser = previous.userId === user
-    if (isSameUser && Date.now() - previous.updateTime < cacheTtlMs) return
+    if (isSameUser && measureAge(previous.updateTime) < cacheTtlMs) return
 
     // The flags of one user are no answer for another.
     const flagsPayload = isSameUser ? previous.flagsPayload : undefined
@@ -147,7 +147,7 @@ export class FeatureFlagsService {
       if (reading.state === 'missing' || !isRecord(reading.value)) return undefined
       const { version, updatedAt, userId, flagsPayload } = reading.value
       const isCurrent = version === FEATURE_FLAGS_CACHE_FILE_VERSION && typeof updatedAt === 'number'
-      if (!isCurrent || Date.now() - updatedAt > persistentCacheMaxAgeMs) return undefined
+      if (!isCurrent || measureAge(updatedAt) > persistentCacheMaxAgeMs) return undefined
       // Somebody else has signed in since.
       if (this.#context.userId && this.#context.userId !== userId) return undefined
       const { featureFlags, featureFlagPayloads } = isRecord(flagsPayload) ? flagsPayload : {}
@@ -177,6 +177,11 @@ export class FeatureFlagsService {
       logger?.error?.('Error writing SDK feature flags cache', { error: formatError(error) })
     }
   }
+}
+
+/** What was fetched while the clock was ahead would count as fresh until then. */
+function measureAge(time: number): number {
+  return Math.abs(Date.now() - time)
 }
 
 /** Flags have names from outside, such as "constructor". */
