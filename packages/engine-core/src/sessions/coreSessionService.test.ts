@@ -287,6 +287,13 @@ test('a database of an earlier version gets the columns that it lacks', async ()
   expect(await service.listSessions()).toHaveLength(2)
 })
 
+test('a session of an earlier version can go on without its folder', async () => {
+  await service.createRootSessionWithArtifacts(input('s1'))
+  rmSync(join(sessionsDir, 's1'), { recursive: true })
+  expect(await service.readSessionMessages('s1')).toEqual([])
+  expect(await service.summarizeUsageOfHelpers('s1')).toMatchObject({ totalCost: 0 })
+})
+
 test('deleting removes the files and the row, also of a session that has lost one of them, and never anything else', async () => {
   await service.createRootSessionWithArtifacts(input('s1'))
   await service.replaceSessionMessages('files only', [say('a')])

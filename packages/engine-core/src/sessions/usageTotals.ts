@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { isRecord, type ProviderMessage } from '@loomdesk/engine-shared'
 import { peekPersistedMessagesFile } from './messagesFile.ts'
@@ -70,7 +70,7 @@ export function summarizePersistedSquadmateUsage(messagesPath: string, sessionId
   const folder = dirname(messagesPath)
   const own = new Set([resolve(messagesPath), join(folder, `${sessionId}.messages.json`)])
   let totals: UsageTotals = NOTHING
-  for (const name of readdirSync(folder)) {
+  for (const name of existsSync(folder) ? readdirSync(folder) : []) {
     const path = join(folder, name)
     if (!name.endsWith('.messages.json') || own.has(path)) continue
     totals = accumulateUsageTotals(totals, summarizeUsageFromMessages(peekPersistedMessagesFile(path) ?? []))
