@@ -221,12 +221,15 @@ test('agents read what their team remembers unasked, also in a copy and in a par
   ]) {
     server.play([readPrices, 'Done.'])
     const created = await invoke('session:create', { ...place, environmentId: 'local', mode: 'ask' })
-    const { id: sessionId } = created as SessionSummary
+    const { id: sessionId, worktreePath = repository } = created as SessionSummary
     await invoke('session:send', { sessionId, text: 'What do we know?' })
     await expect
       .poll(() => base.events.some((event) => event.kind === 'session-turn' && event.sessionId === sessionId))
       .toBe(true)
-    expect(JSON.stringify(server.requests.at(-1)?.body.messages)).toContain('In cents.')
+    const messages = JSON.stringify(server.requests.at(-1)?.body.messages)
+    expect(messages).toContain('In cents.')
+    // What they add in a copy travels with its branch.
+    expect(messages).toContain(`its memory at \`${join(worktreePath, '.tarvo', 'team-memory')}`)
   }
 })
 

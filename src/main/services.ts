@@ -114,7 +114,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     confirmations,
     appDataDir,
     listGuardedPaths: (workspaceRoot) => listServices().flatMap((service) => service.guards?.(workspaceRoot) ?? []),
-    listOpenFolders: (projectPath) => listServices().flatMap((service) => service.opens?.(projectPath) ?? []),
+    listOpenFolders: (...place) => listServices().flatMap((service) => service.opens?.(...place) ?? []),
     sessions: {
       getSession: (sessionId) => sessions.manager.store.rawRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.manager.changes.setPendingApproval(sessionId, pending),

@@ -75,7 +75,7 @@ export class AccessScopes {
   /** What the settings show of a session. */
   scopeSnapshotFor(sessionId: string, folders: SessionFolders): ScopeSnapshot {
     const { scope, errors, projectRules } = this.#resolve(folders, this.#grants.get(sessionId))
-    const openFolders = this.#needs.listOpenFolders?.(folders.projectPath) ?? []
+    const openFolders = this.#needs.listOpenFolders?.(folders.projectPath, folders.workspaceRoot) ?? []
     const alwaysOpen = [
       ...openFolders.filter(({ isChosen }) => !isChosen).map(({ path }) => path),
       ...listOriginals(folders),
@@ -91,7 +91,7 @@ export class AccessScopes {
     const { config, confirmations, listOpenFolders } = this.#needs
     const { errors, sha256, ...resolved } = resolveSessionScope({
       projectPath: workspaceRoot,
-      openFolders: listOpenFolders?.(projectPath),
+      openFolders: listOpenFolders?.(projectPath, workspaceRoot),
       quickScope: config.get(quickScopeName),
       userRules: config.get(pathRules),
       grants,

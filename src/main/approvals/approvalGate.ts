@@ -188,14 +188,14 @@ export class ApprovalGate {
   #getPolicy(sessionId: string): Omit<ApprovalPolicy, 'isGranted'> {
     const { config, listOpenFolders } = this.#needs
     const session = this.#getSession(sessionId)
-    const { mode, projectPath } = session
+    const { mode, projectPath, workspaceRoot } = session
     return {
       mode,
       commandRules: {
         allow: config.get(allowedCommands),
         deny: config.get(deniedCommands),
       },
-      openFolders: listOpenFolders?.(projectPath) ?? [],
+      openFolders: listOpenFolders?.(projectPath, workspaceRoot) ?? [],
       buildScopes: () => {
         const scope = this.#buildScope(sessionId)
         return [scope, this.#guard(session, scope)]

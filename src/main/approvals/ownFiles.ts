@@ -16,5 +16,5 @@ export interface OpenFolder {
 /** What services say of their own files. */
 export interface OwnFiles {
   listGuardedPaths?(workspaceRoot: string): readonly GuardedPath[]
-  listOpenFolders?(projectPath: string): readonly OpenFolder[]
+  listOpenFolders?(projectPath: string, workspaceRoot: string): readonly OpenFolder[]
 }

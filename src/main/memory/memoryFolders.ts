@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { memoryDirectory, memoryEnabled, teamMemoryEnabled } from '@loomdesk/ipc/areas/memory'
 import type { ServiceBase } from '../service/index.ts'
 import { readEnvFlag } from './readEnvFlag.ts'
+import { resolveTeamMemoryDir } from './teamFiles.ts'
 import { resolveActiveTeamDir } from './teamMemoryStore.ts'
 import {
   inheritMemory,
@@ -52,9 +54,11 @@ export class MemoryFolders {
   }
 
   /** Nothing while agents remember nothing of the team. */
-  resolveTeamDir(projectPath: string): string | undefined {
-    const hasMemory = this.resolveSessionMemoryDir(projectPath) !== undefined
-    return hasMemory ? resolveActiveTeamDir(projectPath, this.#needs.config.get(teamMemoryEnabled)) : undefined
+  resolveTeamDir(projectPath: string, workspaceRoot = projectPath): string | undefined {
+    if (this.resolveSessionMemoryDir(projectPath) === undefined) return undefined
+    // What an agent adds in a copy comes to the team with the branch of that copy.
+    const place = existsSync(resolveTeamMemoryDir(workspaceRoot)) ? workspaceRoot : projectPath
+    return resolveActiveTeamDir(place, this.#needs.config.get(teamMemoryEnabled))
   }
 
   /** Where it lies unless the person has chosen another folder. */

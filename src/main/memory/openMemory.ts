@@ -65,7 +65,7 @@ export function openMemory({ sessions: { changes, engines, store }, ...base }: N
         createMemoryExtension({
           memoryDir,
           personalMemoryDir: folders.personalMemoryDir,
-          teamMemoryDir: folders.resolveTeamDir(session.projectPath),
+          teamMemoryDir: folders.resolveTeamDir(session.projectPath, session.workspaceRoot),
           getLanguage: () => config.get(language) ?? 'es',
           messageBuilder: sessions.createMessageBuilder(sessionId),
         })
@@ -97,15 +97,15 @@ export function openMemory({ sessions: { changes, engines, store }, ...base }: N
       getSession,
     }),
     sessionModule,
-    opens(projectPath: string): OpenFolder[] {
+    opens(projectPath: string, workspaceRoot?: string): OpenFolder[] {
       const usual = folders.listDefaultMemoryDirs(projectPath)
       // The environment may name another place, too, and no setting of the person's has to do with that.
       const hasChosen = config.get(memoryDirectory).trim() !== ''
       const own = folders.listMemoryDirs(projectPath).map((path) => {
         return { path, isWritable: true, isChosen: hasChosen && !usual.includes(path) }
       })
-      // It lies above a session in a part of the repository, and in another checkout than a copy.
-      const teamDir = folders.resolveTeamDir(projectPath)
+      // It may lie above a session in a part of the repository, and in another checkout than a copy.
+      const teamDir = folders.resolveTeamDir(projectPath, workspaceRoot)
       return teamDir !== undefined && existsSync(teamDir) ? [...own, { path: teamDir }] : own
     },
     start: () => notes.migrateLegacyProjectMemory(store.records()),

@@ -18,6 +18,8 @@ export interface ProjectSession {
 /** A session, as far as the memory needs to know it. */
 export interface RememberingSession extends ProjectSession {
   id: string
+  /** The project, or a copy of it. */
+  workspaceRoot?: string
   archived: boolean
   providerId?: string
   modelId?: string

@@ -67,8 +67,8 @@ export interface Service {
   sessionModule?: SessionModule
   /** Its files that agents must not touch unasked. Those in the application's own folders are guarded already. */
   guards?(workspaceRoot: string): readonly GuardedPath[]
-  /** Its folders that every agent of a project may use unasked. */
-  opens?(projectPath: string): readonly OpenFolder[]
+  /** Its folders that every agent of a project may use unasked, also one that works in a copy. */
+  opens?(projectPath: string, workspaceRoot: string): readonly OpenFolder[]
   /** Removes what it keeps for a project that is deleted. The project's sessions have gone by then. */
   projectRemoval?: ProjectRemoval
   /** Begins what neither the window nor the first requests wait for. A failure is logged. */
