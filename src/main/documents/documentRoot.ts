@@ -4,6 +4,7 @@ import { join, posix, relative, resolve, sep } from 'node:path'
 import { resolveRealPath } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { PROJECTS_DIRECTORY, SESSIONS_DIRECTORY } from '../../shared/documents/innerLibraries.ts'
 import { DocumentServiceError, errorFrom, invalidOperation } from './documentError.ts'
 
 /** Belongs to the library of artifacts, and lies among the documents of a folder. */
@@ -33,10 +34,13 @@ export function locateDocuments(
   { projectId, sessionId }: { projectId?: string | undefined; sessionId?: string | undefined } = {},
 ): DocumentRoot {
   if (projectId !== undefined) {
-    return { path: join(docsDirectory, 'proyects', safeDirectoryId(projectId)), holdsArtifacts: false }
+    return { path: join(docsDirectory, PROJECTS_DIRECTORY, safeDirectoryId(projectId)), holdsArtifacts: false }
   }
   if (sessionId !== undefined) {
-    return { path: join(docsDirectory, 'loom', 'sesiones', safeDirectoryId(sessionId)), holdsArtifacts: false }
+    return {
+      path: join(docsDirectory, SESSIONS_DIRECTORY, 'sesiones', safeDirectoryId(sessionId)),
+      holdsArtifacts: false,
+    }
   }
   return { path: docsDirectory, holdsArtifacts: true }
 }

@@ -207,7 +207,9 @@ test('documents are moved, copied in and thrown away, but never over others', as
   await invoke('documents:import', { ...library, sourcePath, path: 'new/photo.png' })
   // On Linux, the second one is a file that not even administrators can read.
   for (const source of [sourcePath, '/proc/sys/vm/compact_memory']) {
-    await expect(invoke('documents:import', { ...library, sourcePath: source, path: 'a/b.md' })).rejects.toThrow()
+    await expect(invoke('documents:import', { ...library, sourcePath: source, path: 'a/b.md' })).rejects.toThrow(
+      /Ya existe|ENOENT/,
+    )
     expect(readFileSync(join(docs, 'a/b.md'), 'utf8')).toBe('b')
   }
   await expect(invoke('documents:createFolder', { ...library, path: 'x/y' })).rejects.toThrow('No existe')
@@ -268,6 +270,7 @@ test('a linked folder is read, perhaps written, and known again', async () => {
   symlinkSync('plan.md', join(path, 'link.md'))
   expect(names(await invoke('documents:list', library))).toEqual(['plan.md'])
   await expect(invoke('documents:read', { ...library, path: 'link.md' })).rejects.toThrow('Ruta no admitida')
+  expect(await invoke('documents:read', { ...library, path: 'plan.md' })).toMatchObject({ isReadOnly: true })
   await expect(invoke('documents:write', { ...library, path: 'new.md', content: '' })).rejects.toThrow(
     'linked_folder_read_only',
   )

@@ -85,7 +85,7 @@ export function openDocuments({ projects, ...base }: Needs) {
       const library = await show(request)
       const { content, digest } = await library.readBinary(path, { maxBytes: MAX_PANEL_FILE_BYTES })
       const { sheets, isChangeable } = await office.readWorkbook(content)
-      return { sheets, digest, ...(!isChangeable && { isReadOnly: true as const }) }
+      return { sheets, digest, ...((!isChangeable || library.isReadOnly) && { isReadOnly: true as const }) }
     },
     async 'documents:readWord'({ path, ...request }) {
       const library = await show(request)

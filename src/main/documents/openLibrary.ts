@@ -63,6 +63,10 @@ export class OpenLibrary {
     this.#needs = needs
   }
 
+  get isReadOnly(): boolean {
+    return this.root.link?.readOnly ?? false
+  }
+
   /** Where a document really lies, also one that is not there yet. */
   locate(path: string): string {
     return locateDocument(this.root, normalizeDocumentPath(this.root, path))
@@ -85,7 +89,7 @@ export class OpenLibrary {
     await using _ = handle
     const mime = documentMimeFor(name)
     const reading = await readOpenedFile(handle, size, options)
-    const common = { path: name, mime, bytes: size }
+    const common = { path: name, mime, bytes: size, ...(this.isReadOnly && { isReadOnly: true as const }) }
     if (!reading.binary && !isBinaryMime(mime)) return { ...reading, ...common }
     return { ...reading, ...common, binary: true, truncated: false, content: '' }
   }
@@ -242,7 +246,7 @@ export class OpenLibrary {
   #locateForWriting(path: string) {
     const name = normalizeDocumentPath(this.root, path)
     const { link } = this.root
-    if (link?.readOnly) throw linkedFolderError('linked_folder_read_only')
+    if (this.isReadOnly) throw linkedFolderError('linked_folder_read_only')
     if (link && name === '') {
       throw invalidOperation('No se puede modificar la raíz vinculada', 'documentFailures.root')
     }

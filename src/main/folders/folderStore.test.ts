@@ -38,6 +38,8 @@ test('a folder says where its documents lie, and refuses itself as the place', a
   mkdirSync(join(folder, 'soporte'))
   await store.setDocsPath(folder, './soporte/')
   const described = { path: folder, name: 'project', diskEmpty: false, docsPath: 'soporte' }
+  // The documents of its projects are theirs.
+  mkdirSync(join(folder, 'soporte', 'proyects'))
   expect(store.describe()).toEqual([described])
   writeFileSync(join(folder, 'soporte', 'a.txt'), '')
   expect(store.describe()).toEqual([{ ...described, hasDocuments: true }])

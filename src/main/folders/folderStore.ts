@@ -4,6 +4,7 @@ import { localizedError } from '@loomdesk/ipc'
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { hasErrorCode, StoredFile } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
+import { PROJECTS_DIRECTORY, SESSIONS_DIRECTORY } from '../../shared/documents/innerLibraries.ts'
 import type { ServiceBase } from '../service/index.ts'
 
 const OpenFolder = z.looseObject({
@@ -47,7 +48,7 @@ export class FolderStore {
       path,
       name: basename(path) || path,
       ...lookAt(path),
-      ...(!lookAt(resolve(path, docsPath ?? DOCS)).diskEmpty && { hasDocuments: true }),
+      ...(holdsDocuments(resolve(path, docsPath ?? DOCS)) && { hasDocuments: true }),
       ...(docsPath !== undefined && { docsPath }),
       ...(worktreesPath !== undefined && { worktreesPath }),
     }))
@@ -108,6 +109,15 @@ export class FolderStore {
     const added = [...new Set(paths.map((path) => resolve(path)))].filter((path) => !known.has(path))
     const addedAt = new Date(this.#now()).toISOString()
     return [...folders, ...added.map((path) => ({ path, addedAt }))]
+  }
+}
+
+/** Those of projects and sessions are none of the folder itself. */
+function holdsDocuments(path: string): boolean {
+  try {
+    return readdirSync(path).some((name) => name !== PROJECTS_DIRECTORY && name !== SESSIONS_DIRECTORY)
+  } catch {
+    return false
   }
 }
 

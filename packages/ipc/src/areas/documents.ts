@@ -163,7 +163,7 @@ export const documentChannels = {
   'documents:readSpreadsheet': channel(reading, DocumentInput).answers<{
     sheets: Sheet[]
     digest: string
-    /** Only .xlsx files can be changed: others would lose what they hold besides values. */
+    /** Besides files that nobody may write, those that are no .xlsx: they would lose what they hold besides values. */
     isReadOnly?: true
   }>(),
   'documents:readWord': channel(reading, DocumentInput).answers<WordPreview>(),

@@ -36,6 +36,8 @@ export interface FileReading {
   encoding: TextEncoding
   /** Tells whether the file is still the same. */
   digest: string
+  /** Nobody may write it from here. */
+  isReadOnly?: true
 }
 
 export interface FolderEntry {

@@ -1,3 +1,4 @@
+import { PROJECTS_DIRECTORY, SESSIONS_DIRECTORY } from '../../../shared/documents/innerLibraries.ts'
 import { TEMPORARY_DIRECTORY } from '../../../shared/documents/temporaryFile.ts'
 import { DocumentServiceError } from '../documentError.ts'
 import type { FileDigests } from '../hashFile.ts'
@@ -66,7 +67,10 @@ interface Document {
 
 async function listIndexed(library: OpenLibrary, digests: FileDigests, mayRead: MayRead): Promise<Document[]> {
   // Other libraries lie in that of a folder, and have an index of their own.
-  const excluded = [TEMPORARY_DIRECTORY, ...(library.root.holdsArtifacts ? ['proyects', 'loom'] : [])]
+  const excluded = [
+    TEMPORARY_DIRECTORY,
+    ...(library.root.holdsArtifacts ? [PROJECTS_DIRECTORY, SESSIONS_DIRECTORY] : []),
+  ]
   const isIndexed = ({ path, name }: ListedDocument) =>
     path !== DOCUMENT_INDEX_FILENAME && !/\.loomdesk-.*\.tmp$/.test(name) && !excluded.includes(path.split('/')[0]!)
   const files = flattenDocuments(await library.list('', mayRead))

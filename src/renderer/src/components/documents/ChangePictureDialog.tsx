@@ -8,12 +8,13 @@ import { Button, Field, InlineError, Input, Modal, useAttempt } from '../ui/inde
 interface ChangePictureDialogProps extends DialogProps {
   library: DocumentLibrary
   path: string
+  onCreated(path: string): void
 }
 
 const fields = ['cropWidth', 'cropHeight', 'width', 'height', 'rotation'] as const
 
 /** Writes a changed copy of a picture. */
-export function ChangePictureDialog({ library, path, onClose }: ChangePictureDialogProps) {
+export function ChangePictureDialog({ library, path, onCreated, onClose }: ChangePictureDialogProps) {
   const { t } = useTranslation()
   const [outputPath, setOutputPath] = useState(() => nameVariant(path))
   const [written, setWritten] = useState<Partial<Record<(typeof fields)[number], string>>>({})
@@ -22,7 +23,7 @@ export function ChangePictureDialog({ library, path, onClose }: ChangePictureDia
   const [cropWidth, cropHeight, width, height, rotate] = fields.map(valueOf)
   const change = () =>
     attempt(async () => {
-      await invoke('documents:image', {
+      const created = await invoke('documents:image', {
         ...library,
         inputPath: path,
         outputPath: outputPath.trim(),
@@ -31,6 +32,7 @@ export function ChangePictureDialog({ library, path, onClose }: ChangePictureDia
         ...(rotate !== undefined && { rotate }),
       })
       onClose()
+      onCreated(created.path)
     })
   const drawField = (field: (typeof fields)[number]) => (
     <Field label={t(`documents.picture.${field}`)} className="min-w-0 flex-1">

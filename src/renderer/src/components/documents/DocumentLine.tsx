@@ -9,7 +9,7 @@ import { SidebarLine } from '../ui/SidebarLine.tsx'
 import type { DocumentActions } from './documentActions.ts'
 import { startDocumentDrag, useDocumentDrop } from './documentDrag.ts'
 import { documentIcon } from './documentKind.ts'
-import type { DocumentRow } from './libraryTree.ts'
+import { canBeRenamed, type DocumentRow } from './libraryTree.ts'
 
 interface DocumentLineProps {
   /** Tells it from all other lines of the list. */
@@ -102,7 +102,7 @@ function DocumentMenuItems({
           {t('documents.reveal')}
         </DropdownMenuItem>
       )}
-      {!isReadOnly && !isTemporary && path !== TEMPORARY_DIRECTORY && (
+      {!isReadOnly && canBeRenamed(entry) && (
         <DropdownMenuItem asks icon={Pencil} onSelect={() => void actions.rename(entry)}>
           {t('documents.renameItem')}
         </DropdownMenuItem>

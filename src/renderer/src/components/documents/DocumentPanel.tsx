@@ -152,12 +152,13 @@ function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | und
   const reading = useRef<HTMLDivElement>(null)
   const [isEditing, setEditing] = useState(false)
   const kind = useStore(document, (state) => state.kind)
+  const isWritable = useStore(document, (state) => state.kind === 'text' && !state.isReadOnly)
   const isUnsaved = useStore(document, (state) => state.kind === 'text' && state.isUnsaved)
   useEffect(() => {
     if (document.getState().kind !== 'reading') void document.refresh()
     return followLibrary(library, () => void document.refresh())
   }, [library, document])
-  useSaving(kind === 'text' ? document : undefined)
+  useSaving(isWritable ? document : undefined)
 
   const readPicture = useCallback((picture: string) => documentLibrarySource(library, picture).readPicture(), [library])
   const edit = (findLine: (lines: number) => number) => {
@@ -186,7 +187,7 @@ function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | und
     forgetDocument(source.owner, path)
     onOpen(target)
   }
-  const tools = kind === 'text' && (
+  const tools = isWritable && (
     <>
       <IconButton
         icon={Undo2}
@@ -209,13 +210,17 @@ function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | und
   )
   const menu = (
     <>
-      {readAs === 'markdown' && (
+      {readAs === 'markdown' && isWritable && (
         <DropdownMenuItem icon={WandSparkles} disabled={isUnsaved} onSelect={() => void format()}>
           {t('documents.format')}
         </DropdownMenuItem>
       )}
       {kind === 'image' && (
-        <DropdownMenuItem asks icon={ImageUpscale} onSelect={() => openDialog(ChangePictureDialog, { library, path })}>
+        <DropdownMenuItem
+          asks
+          icon={ImageUpscale}
+          onSelect={() => openDialog(ChangePictureDialog, { library, path, onCreated: onOpen })}
+        >
           {t('documents.transform')}
         </DropdownMenuItem>
       )}

@@ -5,7 +5,9 @@ import { folderNameOf, samePath, useFolders } from '../folders/index.ts'
 import { useSession } from '../sessions/index.ts'
 import { SegmentedControl } from '../ui/index.ts'
 import { DocumentPanel } from './DocumentPanel.tsx'
+import { isSameLibrary } from './libraries.ts'
 import { LibraryPanel } from './LibraryPanel.tsx'
+import { useLinkedFolder } from './linkedFolders.ts'
 import { keepOpen, openLibraryOf } from './openDocuments.ts'
 import { sessionDocuments } from './sessionDocuments.ts'
 
@@ -13,7 +15,7 @@ import { sessionDocuments } from './sessionDocuments.ts'
 export function DocumentsTab({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const open = useStore(openLibraryOf(sessionId))
-  const libraries = useLibraries(sessionId)
+  const libraries = useLibraries(sessionId, open?.library)
   const library = open?.library ?? libraries.find(({ hasDocuments }) => hasDocuments)?.library ?? { sessionId }
   if (open?.path !== undefined) {
     return (
@@ -41,15 +43,17 @@ export function DocumentsTab({ sessionId }: { sessionId: string }) {
   )
 }
 
-/** Those of the conversation or its project, and those of its folder. */
-function useLibraries(sessionId: string) {
+/** Those of the conversation or its project, those of its folder, and the open ones, which may be any in the sidebar. */
+function useLibraries(sessionId: string, open: DocumentLibrary = { sessionId }) {
   const { t } = useTranslation()
   const session = useSession(sessionId)
+  const linked = useLinkedFolder(open)
   const folder = useFolders().folders.find(({ path }) => session && samePath(path, session.projectPath))
   const hasOwn = useStore({ subscribe: sessionDocuments.subscribe, getState: () => sessionDocuments.has(sessionId) })
-  return [
+  const isOfProject = session?.projectId !== undefined && isSameLibrary(open, { projectFilesId: session.projectId })
+  const libraries = [
     {
-      library: { sessionId } as DocumentLibrary,
+      library: isOfProject ? open : { sessionId },
       label: session?.projectId ? t('documents.ofProject') : t('documents.ofSession'),
       hasDocuments: hasOwn,
     },
@@ -63,4 +67,8 @@ function useLibraries(sessionId: string) {
         ]
       : []),
   ]
+  if (libraries.some(({ library }) => isSameLibrary(library, open))) return libraries
+  const path = linked?.path ?? open.folderPath
+  const label = path === undefined ? t('documents.name') : folderNameOf(path)
+  return [...libraries, { library: open, label, hasDocuments: true }]
 }

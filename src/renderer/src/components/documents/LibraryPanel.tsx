@@ -21,7 +21,8 @@ import { DescribeMenuItem } from './DescribeMenuItem.tsx'
 import { documentActions } from './documentActions.ts'
 import { useDocumentDrop } from './documentDrag.ts'
 import { DocumentLine } from './DocumentLine.tsx'
-import { type DocumentRow, libraryTreeOf, listDocumentRows } from './libraryTree.ts'
+import { canBeRenamed, type DocumentRow, libraryTreeOf, listDocumentRows } from './libraryTree.ts'
+import { useLinkedFolder } from './linkedFolders.ts'
 
 interface LibraryPanelProps {
   library: DocumentLibrary
@@ -39,18 +40,21 @@ export function LibraryPanel({ library, children }: LibraryPanelProps) {
   const state = useStore(tree)
   const rows = useMemo(() => listDocumentRows(state), [state])
   const actions = useMemo(() => documentActions(workbench, library), [workbench, library])
-  const { isOver, handlers } = useDocumentDrop({ actions, folder: '' })
+  const isReadOnly = useLinkedFolder(library)?.readOnly ?? false
+  const { isOver, handlers } = useDocumentDrop({ actions, folder: isReadOnly ? undefined : '' })
   const toggle = (path: string) => tree.toggle(path)
   const { tabStop, onKeyDown, onFocus } = useRovingRows({
     rows,
     list,
     entry: null,
     onToggle: toggle,
-    onEdit: ({ entry }) => void actions.rename(entry),
+    onEdit({ entry }) {
+      if (!isReadOnly && canBeRenamed(entry)) void actions.rename(entry)
+    },
   })
   const drawRow = (_: number, row: DocumentRow) => (
     <DocumentLine
-      {...{ row, actions }}
+      {...{ row, actions, isReadOnly }}
       rowKey={row.key}
       indent={4}
       isSelected={false}
@@ -64,23 +68,29 @@ export function LibraryPanel({ library, children }: LibraryPanelProps) {
     <div ref={view} className={cn('flex h-full flex-col', isOver && 'bg-accent/8')} {...handlers}>
       <header className="flex min-h-9 shrink-0 flex-wrap items-center gap-1 px-2 py-1 pointer-coarse:min-h-12">
         {children}
-        <div className="ml-auto flex gap-1">
-          <IconButton
-            data-autofocus
-            icon={FilePlus}
-            label={t('documents.newFile')}
-            onClick={() => void actions.create()}
-          />
-          <IconButton icon={FolderPlus} label={t('documents.newFolder')} onClick={() => void actions.createFolder()} />
-          <DropdownMenu>
-            <DropdownMenuTrigger asChild>
-              <IconButton icon={Ellipsis} label={t('documents.more')} />
-            </DropdownMenuTrigger>
-            <DropdownMenuContent align="end">
-              <DescribeMenuItem actions={actions} />
-            </DropdownMenuContent>
-          </DropdownMenu>
-        </div>
+        {!isReadOnly && (
+          <div className="ml-auto flex gap-1">
+            <IconButton
+              data-autofocus
+              icon={FilePlus}
+              label={t('documents.newFile')}
+              onClick={() => void actions.create()}
+            />
+            <IconButton
+              icon={FolderPlus}
+              label={t('documents.newFolder')}
+              onClick={() => void actions.createFolder()}
+            />
+            <DropdownMenu>
+              <DropdownMenuTrigger asChild>
+                <IconButton icon={Ellipsis} label={t('documents.more')} />
+              </DropdownMenuTrigger>
+              <DropdownMenuContent align="end">
+                <DescribeMenuItem actions={actions} />
+              </DropdownMenuContent>
+            </DropdownMenu>
+          </div>
+        )}
       </header>
       {state.error !== null && (
         <InlineError className="p-4" onRetry={tree.reload}>
@@ -91,7 +101,7 @@ export function LibraryPanel({ library, children }: LibraryPanelProps) {
         <EmptyState
           title={t('documents.none')}
           description={t('documents.noneHint')}
-          action={<Button onClick={() => void actions.create()}>{t('documents.newFile')}</Button>}
+          action={!isReadOnly && <Button onClick={() => void actions.create()}>{t('documents.newFile')}</Button>}
         />
       )}
       {state.error === null && rows.length > 0 && (

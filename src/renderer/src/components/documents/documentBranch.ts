@@ -3,7 +3,7 @@ import type { BranchLine, BranchPlace } from '../../contributions/index.ts'
 import { readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
 import { folderList, samePath } from '../folders/index.ts'
 import { documentActions } from './documentActions.ts'
-import { type DocumentRow, libraryTreeOf, listDocumentRows } from './libraryTree.ts'
+import { canBeRenamed, type DocumentRow, libraryTreeOf, listDocumentRows } from './libraryTree.ts'
 import { linkedFoldersOf } from './linkedFolders.ts'
 
 /** A line of the sidebar: a library, a document or folder in it, or why it cannot be read. */
@@ -83,7 +83,8 @@ function listLibrary(
       parentKey: folder === undefined ? key : `${key}/${folder}`,
       row,
       ...(isFolderOpen !== undefined && { isOpen: isFolderOpen, toggle: () => tree.toggle(path) }),
-      rename: (workbench) => void documentActions(workbench, library).rename(entry),
+      ...(!place.linked?.readOnly &&
+        canBeRenamed(entry) && { rename: (workbench) => void documentActions(workbench, library).rename(entry) }),
     }
   })
   const failure = error === null ? [] : [{ ...inner, key: `${key}!`, parentKey: key, error }]

@@ -1,5 +1,6 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { DocumentEntry, DocumentLibrary } from '@loomdesk/ipc/areas/documents'
+import { PROJECTS_DIRECTORY, SESSIONS_DIRECTORY } from '../../../../shared/documents/innerLibraries.ts'
 import { TEMPORARY_DIRECTORY, temporaryFile } from '../../../../shared/documents/temporaryFile.ts'
 import { invoke, onReconnect } from '../../ipc/index.ts'
 import { Store, storePerKey } from '../../store/index.ts'
@@ -78,7 +79,7 @@ export class LibraryTree {
         else if (kind === 'folder' && this.getState().open.has(inner)) unread.push(inner)
       }
     }
-    add(path, path === '' ? gatherTemporary(entries) : entries)
+    add(path, path === '' ? entries.filter(isOwnEntry).flatMap(gatherTemporary) : entries)
     for (const folder of unread) await this.#read(folder, folders)
   }
 }
@@ -99,12 +100,19 @@ export function listDocumentRows({ folders, open }: TreeState): DocumentRow[] {
   return list('', 0)
 }
 
-/** What agents have handed over for a day lies in folders of its own, which nobody needs to see. */
-function gatherTemporary(entries: readonly DocumentEntry[]): DocumentEntry[] {
-  return entries.flatMap((entry) => {
-    if (entry.path !== TEMPORARY_DIRECTORY) return [entry]
-    const files = (entry.children ?? []).flatMap(({ children = [] }) => children)
-    const current = files.filter(({ path }) => (temporaryFile(path)?.expiresAt ?? 0) > Date.now())
-    return current.length > 0 ? [{ ...entry, children: current }] : []
-  })
+/** The documents of projects and conversations are found there, and not among those of their folder. */
+function isOwnEntry({ path, children }: DocumentEntry): boolean {
+  if (path === SESSIONS_DIRECTORY) return children?.some(({ name }) => name !== 'sesiones') ?? true
+  return path !== PROJECTS_DIRECTORY
 }
+
+/** What agents have handed over for a day lies in folders of its own, which nobody needs to see. */
+function gatherTemporary(entry: DocumentEntry): DocumentEntry[] {
+  if (entry.path !== TEMPORARY_DIRECTORY) return [entry]
+  const files = (entry.children ?? []).flatMap(({ children = [] }) => children)
+  const current = files.filter(({ path }) => (temporaryFile(path)?.expiresAt ?? 0) > Date.now())
+  return current.length > 0 ? [{ ...entry, children: current }] : []
+}
+
+/** What lies there for a day is known by its name. */
+export const canBeRenamed = ({ path }: DocumentEntry) => path !== TEMPORARY_DIRECTORY && temporaryFile(path) === null

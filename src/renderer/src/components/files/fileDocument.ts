@@ -24,6 +24,8 @@ interface TextState {
   editor: CodeEditor
   /** What the file held when it was last read or saved. */
   saved: Text
+  /** Nobody may write the file. */
+  isReadOnly: boolean
   isUnsaved: boolean
   isSaving: boolean
   problem?: SaveProblem
@@ -149,7 +151,8 @@ export class FileDocument {
       const keptDraft = readFileDraft(this.#source).catch(() => undefined)
       const first = await this.#read({ beginning: true })
       // A long text can be read before the whole of it is there.
-      const preview = first?.isBeginning && this.#edit(toOrigin(first), { isReadOnly: true })
+      const preview =
+        first?.isBeginning && this.#edit(toOrigin(first), { isReadOnly: first.isReadOnly, isPreview: true })
       // The rest holds the page up for a moment, so the picture comes before it.
       if (preview) await new Promise((resolve) => setTimeout(resolve, PICTURE_MS))
       const [reading, draft] = await Promise.all([preview ? this.#read() : first, keptDraft])
@@ -158,7 +161,7 @@ export class FileDocument {
       else if (!preview) await this.#show(reading)
       else {
         await this.#take(reading, { canBeUndone: false })
-        preview.allowWriting()
+        if (!reading.isReadOnly) preview.allowWriting()
       }
     } catch (error) {
       this.#store.set({ kind: 'failed', message: formatError(error) })
@@ -176,7 +179,7 @@ export class FileDocument {
   }
 
   async #show(reading: FileReading): Promise<void> {
-    if (isEditable(reading)) this.#edit(toOrigin(reading))
+    if (isEditable(reading)) this.#edit(toOrigin(reading), reading)
     else this.#store.set(reading.binary ? await this.#readPicture() : { kind: 'tooLarge' })
   }
 
@@ -188,17 +191,17 @@ export class FileDocument {
     }
   }
 
-  #edit(origin: Origin, { isReadOnly = false } = {}): CodeEditor {
+  #edit(origin: Origin, { isReadOnly = false, isPreview = false } = {}): CodeEditor {
     this.#disposeEditor()
     this.#origin = origin
     const editor = new CodeEditor({
       path: this.#source.path,
       text: origin.text,
       indent: findIndent(origin.text),
-      isReadOnly,
+      isReadOnly: isReadOnly || isPreview,
       onChange: () => this.#noteChange(),
     })
-    this.#store.set({ kind: 'text', editor, saved: origin.text, isUnsaved: false, isSaving: false })
+    this.#store.set({ kind: 'text', editor, saved: origin.text, isReadOnly, isUnsaved: false, isSaving: false })
     return editor
   }
 

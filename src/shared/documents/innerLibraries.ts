@@ -1,0 +1,3 @@
+/** Where the documents of projects and sessions lie, each in a library of its own, among those of their folder. */
+export const PROJECTS_DIRECTORY = 'proyects'
+export const SESSIONS_DIRECTORY = 'loom'
