@@ -7,14 +7,10 @@ import { useFolder } from '../../../test/support/folder.ts'
 import { killAfter } from '../../../test/support/killAfter.ts'
 import { createMemorySecretStore } from '../secrets/index.ts'
 import { parseVaultEnvelope, sealDocument, unwrapVaultKey, VAULT_MAX_ENVELOPE_BYTES } from './envelope.ts'
+import { PASSWORD, RECOVERY_KEY, SAMPLE } from './sampleVault.fixture.ts'
 import { SecretUsage } from './secretUsage.ts'
 import { type VaultEntryInput, VaultStore } from './vaultStore.ts'
 
-// A vault as it was written first, with the one entry "Deploy key". Every version has to open it.
-const PASSWORD = 'correct horse ñ'
-const SAMPLE =
-  '{"version":1,"id":"4c1acbc9-f102-405a-8f71-80ba289fd33b","salt":"C+TmYQURjkPxK63wdZ/20g+4EYqqNJxJbW7epGq3p5M=","passwordKey":{"iv":"hcIlDH5qtZ2xR09H","ciphertext":"3atQSRd+pXIomfokLxuQcw/Iuq2bbcBmA1Dw/Wg/pjY=","tag":"3Gel9kVNbWFN4XonCHEKcw=="},"recoveryKey":{"iv":"VQpvgrXErYCCbh/3","ciphertext":"rw9fn7OcOhQlNSn1vIj/yN//azH/q2jxh1j96MfaoRw=","tag":"H3esaivdfrdyiPI8OFbf7g=="},"data":{"iv":"4GbdlOJ6eHTxSSlS","ciphertext":"U0qTS3TxpOHdkoBYjhdUvclFMOIjI122CDWPZ2aiNU8j70u5tDLoiSw8ZviPqhQeLe0BauZPiRvFe/5E5AW7d/L/T+D7CEv8JU3Mc1bc8suNFvP58COWqGWV7mmMxKPdKxKl7KqvOxf8S0QkFkRoAJTpWn/cXkJL2++p7FwjksFFoTnzXVTdxf1l9w2DVnzOGIFs6shj/PMGob81TfUfCDvtO0PwQmYyTMfAvZgkOb9oe18lHtgI5gm9is5JbTdlKFesFJiaYZvuLzrqUd3E05pjMXKL0vVmTyFr3hMtqd6gbEHARCU2r1rWhn0m9EMfY5ONUOxfX0LQl4LK","tag":"kmVscrp+C4eplU3W1s+E7w=="}}'
-const RECOVERY_KEY = '7ace9ba19e1a335a7be1d5f89ac9628bbe681df8ea3eebba51329f3942a5f8a7'
 const proof = { password: RECOVERY_KEY, recovery: true }
 
 let dataDir: string

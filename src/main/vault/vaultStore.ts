@@ -79,7 +79,7 @@ interface VaultEvent {
   [detail: string]: unknown
 }
 
-interface Edit<T> {
+export interface Edit<T> {
   document?: Partial<VaultDocument>
   events?: readonly VaultEvent[]
   result: T
@@ -163,7 +163,7 @@ export class VaultStore {
         vaultKey.fill(0)
         throw error
       }
-      this.#record({ action: 'create', id: envelope.id })
+      this.record({ action: 'create', id: envelope.id })
       return recoveryKey
     })
   }
@@ -179,7 +179,7 @@ export class VaultStore {
         vaultKey.fill(0)
         throw error
       }
-      this.#record({ action: 'unlock' })
+      this.record({ action: 'unlock' })
       await this.#activate(path, envelope.id, vaultKey)
     })
   }
@@ -248,14 +248,13 @@ export class VaultStore {
   /** Adds an entry, or replaces what the person decides about one. Its value stays when none is given. */
   async upsert({ id, expectedUpdatedAt, value, ...fields }: VaultEntryInput): Promise<VaultEntrySummary> {
     requireOrigin(fields.origin)
-    return this.#change(({ entries, groups }) => {
+    return this.change(({ entries, groups }, now) => {
       const previous = id === undefined ? undefined : findEntry(entries, id, expectedUpdatedAt)
       if (!previous && value === undefined) {
         throw localizedError('Secret value is required.', 'vault.errors.valueRequired')
       }
       if (!previous) requireRoom(entries, 1)
       if (fields.groupId !== undefined) findGroup(groups, fields.groupId)
-      const now = this.#now()
       const entry: VaultEntry = previous
         ? {
             // What the person left out is gone, unlike what a newer version has added.
@@ -274,12 +273,12 @@ export class VaultStore {
 
   /** The present value takes the place of the one that comes back. */
   async restore(id: string, replacedAt: string): Promise<VaultEntrySummary> {
-    return this.#change(({ entries }) => {
+    return this.change(({ entries }, now) => {
       const previous = findEntry(entries, id)
       const wanted = previous.earlier?.find((earlier) => earlier.replacedAt === replacedAt)
       if (!wanted) throw entryChanged()
       const others = { ...previous, earlier: previous.earlier?.filter((earlier) => earlier !== wanted) }
-      const entry = replaceValue(others, wanted.value, this.#now())
+      const entry = replaceValue(others, wanted.value, now)
       return {
         document: { entries: entries.map((other) => (other === previous ? entry : other)) },
         events: [{ action: 'restore', id }],
@@ -289,7 +288,7 @@ export class VaultStore {
   }
 
   async delete(id: string, expectedUpdatedAt?: string): Promise<void> {
-    await this.#change(({ entries }) => {
+    await this.change(({ entries }) => {
       const previous = findEntry(entries, id, expectedUpdatedAt)
       return {
         document: { entries: entries.filter((other) => other !== previous) },
@@ -300,9 +299,8 @@ export class VaultStore {
   }
 
   async setAgentAccess(ids: readonly string[], allowed: boolean): Promise<number> {
-    return this.#change(({ entries }) => {
+    return this.change(({ entries }, now) => {
       const chosen = new Set(ids)
-      const now = this.#now()
       const isChanged = (entry: VaultEntry) => chosen.has(entry.id) && entry.agentAllowed !== allowed
       const updated = entries.filter(isChanged).length
       if (updated === 0) return { result: 0 }
@@ -318,12 +316,11 @@ export class VaultStore {
   }
 
   async createGroup(name: string): Promise<VaultGroup> {
-    return this.#change(({ groups }) => {
+    return this.change(({ groups }, now) => {
       if (groups.some((group) => group.name.toLocaleLowerCase() === name.toLocaleLowerCase())) {
         throw localizedError('A group with that name already exists.', 'vault.errors.groupExists')
       }
       if (groups.length >= MOST_GROUPS) throw localizedError('Vault group limit reached.', 'vault.errors.limit')
-      const now = this.#now()
       const group = { id: randomUUID(), name, createdAt: now, updatedAt: now }
       return {
         document: { groups: [...groups, group] },
@@ -335,9 +332,8 @@ export class VaultStore {
 
   /** Answers how many entries have no group any more. */
   async deleteGroup(id: string): Promise<number> {
-    return this.#change(({ entries, groups }) => {
+    return this.change(({ entries, groups }, now) => {
       const group = findGroup(groups, id)
-      const now = this.#now()
       const ungrouped = entries.filter(({ groupId }) => groupId === id).length
       return {
         document: {
@@ -363,9 +359,8 @@ export class VaultStore {
       }
       requireOrigin(origin)
     }
-    return this.#change(({ entries }) => {
+    return this.change(({ entries }, now) => {
       requireRoom(entries, added.length)
-      const now = this.#now()
       const imported = added.map((entry): VaultEntry => {
         return { ...entry, id: randomUUID(), value: entry.value!, createdAt: now, updatedAt: now }
       })
@@ -402,7 +397,7 @@ export class VaultStore {
         throw error
       }
       await this.#activate(path, envelope.id, vaultKey)
-      this.#record({ action: 'import', id: envelope.id })
+      this.record({ action: 'import', id: envelope.id })
     })
   }
 
@@ -425,7 +420,7 @@ export class VaultStore {
       }
       this.#write(path, text)
       this.#generation++
-      this.#record({ action: 'sync-download', id: envelope.id })
+      this.record({ action: 'sync-download', id: envelope.id })
       this.#announce()
     })
   }
@@ -462,11 +457,16 @@ export class VaultStore {
     })
   }
 
+  /** What the open vault holds, secrets included. */
+  readDocument(): VaultDocument {
+    return this.#read().document
+  }
+
   /** Writes what the edit answers. Without a document there is nothing to write. */
-  #change<T>(edit: (document: VaultDocument) => Edit<T>): Promise<T> {
+  change<T>(edit: (document: VaultDocument, now: string) => Edit<T>): Promise<T> {
     return this.#exclusively(async (path) => {
       const { envelope, document } = this.#read()
-      const edited = edit(document)
+      const edited = edit(document, this.#now())
       if (!edited.document) return edited.result
       const next = { ...document, ...edited.document }
       const plaintext = formatDocument(next)
@@ -474,7 +474,7 @@ export class VaultStore {
       plaintext.fill(0)
       this.#write(path, formatVaultEnvelope(sealed))
       this.#reading = { signature: readSignature(path)!, envelope: sealed, document: next }
-      for (const event of edited.events ?? []) this.#record(event)
+      for (const event of edited.events ?? []) this.record(event)
       this.#announce()
       return edited.result
     })
@@ -540,7 +540,7 @@ export class VaultStore {
       const key = Buffer.from(remembered, 'base64')
       readDocument(envelope, key)
       this.#open = { path, vaultId: envelope.id, key, identifiedUntil: 0 }
-      this.#record({ action: 'autounlock' })
+      this.record({ action: 'autounlock' })
       this.#announce()
     } catch (error) {
       if (error instanceof WrongKeyError && name !== undefined) {
@@ -571,7 +571,7 @@ export class VaultStore {
     return new Date(this.#needs.now()).toISOString()
   }
 
-  #record(event: VaultEvent): void {
+  record(event: VaultEvent): void {
     this.#needs.log.info(event, 'Vault')
   }
 }
