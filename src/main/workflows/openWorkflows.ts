@@ -1,11 +1,11 @@
 import { join } from 'node:path'
-import { workflowChannels } from '@loomdesk/ipc/areas/workflow'
+import { workflowChannels, type WorkflowRow } from '@loomdesk/ipc/areas/workflow'
 import { serve } from '../ipc/index.ts'
 import type { openJobs } from '../jobs/index.ts'
 import type { World } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 import { WorkflowRunner } from './workflowRunner.ts'
-import { toRow, WorkflowRunStore } from './workflowRunStore.ts'
+import { toNotice, toRow, WorkflowRunStore } from './workflowRunStore.ts'
 import { WorkflowStore } from './workflowStore.ts'
 import { createWorkflowTools } from './workflowTool.ts'
 
@@ -30,9 +30,14 @@ export function openWorkflows({ jobs, plans, requireProjectAccess, ...needs }: N
     runs,
     onPassed: (sessionId) => plans.goOn(sessionId),
   })
+  const withLastStarts = (rows: readonly WorkflowRow[]): WorkflowRow[] => {
+    const starts = runs.readLastStarts()
+    return rows.map((row) => ({ ...row, lastRunAt: starts.get(row.id) }))
+  }
   const isOf = (sessionId: string, runId: string) => runs.get(runId)?.sessionId === sessionId
   const sessionModule: SessionModule = {
     tools: () => createWorkflowTools(runner, store),
+    listNotices: (sessionId) => runs.list(sessionId).flatMap((run) => (run.status === 'failed' ? toNotice(run) : [])),
     // Between two steps, nothing else may begin.
     isBusy: (sessionId) => runner.isBusy(sessionId),
     beforeStop: (sessionId) => runner.pauseIn(sessionId),
@@ -53,9 +58,9 @@ export function openWorkflows({ jobs, plans, requireProjectAccess, ...needs }: N
     runner,
     sessionModule,
     channels: serve(workflowChannels, {
-      'workflow:list': () => store.list(),
-      'workflow:save': (input) => store.save(input),
-      'workflow:delete': ({ id, version }) => store.delete(id, version),
+      'workflow:list': () => withLastStarts(store.list()),
+      'workflow:save': async (input) => withLastStarts(await store.save(input)),
+      'workflow:delete': async ({ id, version }) => withLastStarts(await store.delete(id, version)),
       async 'workflow:run'(request) {
         await sessions.startup.waitUntilReady()
         return { runId: runner.begin(request).runId }

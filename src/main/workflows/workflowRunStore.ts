@@ -3,6 +3,7 @@ import type { WorkflowDefinition, WorkflowStepResult, WorkflowVariables } from '
 import { inTransaction } from '@loomdesk/engine-shared/db'
 import { getCurrentProcessIdentity, isProcessOwnerAlive, type ProcessOwner } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
+import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { WorkflowRunRow } from '@loomdesk/ipc/areas/workflow'
 
 /** Jobs of other kinds stand beside it, and leave it alone. */
@@ -45,6 +46,14 @@ export class WorkflowRunStore {
   list(sessionId: string): WorkflowRun[] {
     const records = this.#needs.jobs.store.list(sessionId)
     return records.filter(({ kind }) => kind === KIND).map((record) => this.#read(record))
+  }
+
+  /** When each workflow has begun last, by its id. */
+  readLastStarts(): ReadonlyMap<string, number> {
+    const sql = `SELECT json_extract(metadata_json, '$.definition.id') AS id, MAX(created_at) AS at
+      FROM background_jobs WHERE kind = ? GROUP BY id`
+    const rows = this.#needs.jobs.store.getDb().prepare(sql).all(KIND)
+    return new Map(rows.map(({ id, at }) => [String(id), Number(at)]))
   }
 
   /** Gives the run to this process. Refused while the session has one at work: its steps could begin others for ever. */
@@ -94,6 +103,15 @@ export class WorkflowRunStore {
   #isHeld({ runId, owner }: WorkflowRun): boolean {
     if (!owner || owner.pid === process.pid) return this.#needs.isAtWork(runId)
     return isProcessOwnerAlive(owner)
+  }
+}
+
+/** What the conversation tells of a run that has failed. Its agent need not know. */
+export function toNotice({ runId, updatedAt: at, definition, error }: WorkflowRun): SessionNotice {
+  return {
+    eventId: `workflow:${runId}`,
+    at,
+    message: JSON.stringify({ kind: 'workflow', name: definition.name, error }),
   }
 }
 

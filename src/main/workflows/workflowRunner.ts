@@ -14,7 +14,7 @@ import type { openAgents } from '../agents/index.ts'
 import type { ServiceBase, World } from '../service/index.ts'
 import { textOf } from '../sessions/index.ts'
 import { readVariables } from './workflowVariables.ts'
-import { toRow, type WorkflowRun, type WorkflowRunStore } from './workflowRunStore.ts'
+import { toNotice, toRow, type WorkflowRun, type WorkflowRunStore } from './workflowRunStore.ts'
 import type { WorkflowStore } from './workflowStore.ts'
 import { writeStepPrompt } from './writeStepPrompt.ts'
 
@@ -140,7 +140,7 @@ export class WorkflowRunner {
   }
 
   async #workOff(run: WorkflowRun, work: Work): Promise<RunEnd> {
-    const { log, onPassed, runs, sessions } = this.#needs
+    const { broadcast, log, onPassed, runs, sessions } = this.#needs
     const { runId, sessionId } = run
     const end = await this.#walk(run, work)
     this.#works.delete(runId)
@@ -151,6 +151,9 @@ export class WorkflowRunner {
       const ended = runs.change(runId, () => ({ status, pausedBy, error, owner: undefined }))
       if (ended) this.#announce(ended)
       if (ended && status === 'passed') onPassed(sessionId)
+      if (ended && status === 'failed') {
+        broadcast({ kind: 'log', sessionId, payload: { source: 'workflow', ...toNotice(ended) } })
+      }
     } catch (error) {
       log.error({ err: error, sessionId, runId }, 'The end of a workflow could not be stored')
     }

@@ -69,7 +69,7 @@ declare module '../contract.ts' {
     /** A job has begun, changed or ended. */
     'background-job-updated': BackgroundJobSummary & { metadata?: Record<string, unknown> }
     /** Something has ended, or come from elsewhere, that the conversation tells of in a line. */
-    log: { source: 'background-job' | 'memory' | 'plan' | 'side-question' } & SessionNotice
+    log: { source: 'background-job' | 'memory' | 'plan' | 'side-question' | 'workflow' } & SessionNotice
   }
   interface Settings extends SettingValues<typeof completionMode> {}
 }

@@ -70,6 +70,8 @@ export interface WorkflowRow extends Pick<
 > {
   maxUnitsPerRun: number | null
   maxRunsPerSchedule: number
+  /** When a run of any version has begun last. */
+  lastRunAt?: number | undefined
   provenance?: WorkflowProvenance | undefined
 }
 

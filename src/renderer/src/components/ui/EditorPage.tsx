@@ -13,6 +13,8 @@ interface EditorPageProps {
   action?: ReactNode
   /** Something is not saved yet: nobody leaves it behind by mistake. */
   isChanged: boolean
+  /** Something is missing without which it cannot be saved. */
+  isIncomplete?: boolean
   onSave(): Promise<void> | void
   onBack(): void
   /** The fields. */
@@ -20,7 +22,8 @@ interface EditorPageProps {
 }
 
 /** A page within a section whose fields are saved together. */
-export function EditorPage({ title, back, action, isChanged, onSave, onBack, children }: EditorPageProps) {
+export function EditorPage(props: EditorPageProps) {
+  const { title, back, action, isChanged, isIncomplete = false, onSave, onBack, children } = props
   const { t } = useTranslation()
   const { leave, question } = useLeaving(isChanged, onBack)
   const { error, attempt } = useAttempt()
@@ -34,7 +37,7 @@ export function EditorPage({ title, back, action, isChanged, onSave, onBack, chi
         {children}
         {error && <InlineError>{error}</InlineError>}
         <div className="flex items-center gap-3">
-          <Button type="submit" variant={isChanged ? 'primary' : 'secondary'}>
+          <Button type="submit" disabled={isIncomplete} variant={isChanged ? 'primary' : 'secondary'}>
             {t('common.save')}
           </Button>
           {isChanged && <span className="text-muted">{t('settings.unsaved')}</span>}

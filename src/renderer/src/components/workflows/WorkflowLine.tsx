@@ -1,0 +1,47 @@
+import type { WorkflowRunRow } from '@loomdesk/ipc/areas/workflow'
+import type { ComposerPlace } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { translateRefusal } from '../../ipc/index.ts'
+import { Button, NoticeLine } from '../ui/index.ts'
+import { runActions, useSessionRuns } from './sessionRuns.ts'
+
+/** Says at which step the session's workflow is, and lets the person hold it. */
+export function WorkflowLine({ sessionId }: ComposerPlace) {
+  return sessionId === undefined ? null : <LineOfSession sessionId={sessionId} />
+}
+
+function LineOfSession({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
+  const [run] = useSessionRuns(sessionId)
+  if (run?.status !== 'running' && run?.status !== 'paused') return null
+  const { name, stepCount: count, step = { position: 1, name } } = run
+  return (
+    <NoticeLine tone={run.pausedBy === 'failure' ? 'warning' : 'neutral'} action={<RunButtons run={run} />}>
+      {t(run.status === 'running' ? 'workflows.step' : 'workflows.pausedAt', { ...step, count })}
+      {run.error !== undefined && <span className="text-muted"> · {describeError(run.error)}</span>}
+    </NoticeLine>
+  )
+}
+
+export function RunButtons({ run }: { run: WorkflowRunRow }) {
+  const { t } = useTranslation()
+  const isRunning = run.status === 'running'
+  return (
+    <>
+      <Button
+        size="sm"
+        variant="secondary"
+        onClick={() => void (isRunning ? runActions.pause(run) : runActions.resume(run))}
+      >
+        {t(isRunning ? 'workflows.pause' : 'workflows.resume')}
+      </Button>
+      <Button size="sm" variant="ghost" onClick={() => void runActions.stop(run)}>
+        {t('workflows.stop')}
+      </Button>
+    </>
+  )
+}
+
+export function describeError(message: string): string {
+  return translateRefusal(message)?.message ?? message
+}
