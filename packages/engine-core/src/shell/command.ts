@@ -18,8 +18,11 @@ export interface CommandRuntime {
   env?: Record<string, string>
   /** Takes the place of the executor's own time limit. */
   timeoutMs?: number
-  /** Masks secrets. Whatever leaves the executor as text has gone through it. */
-  redact?: (text: string) => string
+  /**
+   * Masked in whatever the command prints. Nobody sees its last lines while it runs: they may hold the beginning of a secret
+   * that goes on.
+   */
+  secrets?: readonly string[]
 }
 
 /** Runs a command and answers what it printed. It fails with a `CommandExitError` when the command did not succeed. */

@@ -3,7 +3,7 @@ import { StringDecoder } from 'node:string_decoder'
 /** What people are shown of an output that goes on. */
 const SHOWN_CHARS = 4_000
 
-/** More than that, so that a secret at the cut is still whole when it is masked. */
+/** A character has up to four. */
 const KEPT_BYTES = 4 * SHOWN_CHARS
 
 const SHOWN_EVERY_MS = 250
@@ -11,15 +11,13 @@ const SHOWN_EVERY_MS = 250
 /** Shows the last lines of an output now and then while it grows, at a cost that does not grow with it. */
 export class LastLines {
   readonly #show: (text: string) => void
-  readonly #redact: ((text: string) => string) | undefined
   readonly #kept = Buffer.allocUnsafe(2 * KEPT_BYTES)
   #length = 0
   #isCut = false
   #timer: NodeJS.Timeout | undefined
 
-  constructor(show: (text: string) => void, redact?: (text: string) => string) {
+  constructor(show: (text: string) => void) {
     this.#show = show
-    this.#redact = redact
   }
 
   /** Keeps a copy of what it needs. */
@@ -47,12 +45,7 @@ export class LastLines {
 
   #read(): string {
     // It holds back a character of which only a part has arrived.
-    let text = new StringDecoder('utf8').write(this.#kept.subarray(0, this.#length))
-    if (this.#redact) {
-      // Nothing recognises half a secret.
-      const lines = text.slice(this.#isCut ? text.indexOf('\n') + 1 : 0, text.lastIndexOf('\n') + 1)
-      text = this.#redact(lines)
-    }
+    const text = new StringDecoder('utf8').write(this.#kept.subarray(0, this.#length))
     if (!this.#isCut && text.length <= SHOWN_CHARS) return text
     const end = text.slice(-SHOWN_CHARS)
     // Unless it is all one line.

@@ -1,4 +1,4 @@
-import { LONGEST_DELAY_MS, type AgentToolContext } from '@loomdesk/engine-shared'
+import { LONGEST_DELAY_MS, SecretMask, type AgentToolContext } from '@loomdesk/engine-shared'
 import { CommandExitError, CommandTimeoutError, type CommandRuntime } from './command.ts'
 import { LastLines } from './lastLines.ts'
 import { createRollingCollector, type CollectedOutput, type RollingCollector } from './rollingCollector.ts'
@@ -8,22 +8,28 @@ import { shortenOutput, type OutputStore } from './truncateOutput.ts'
 const LEFT_PROCESSES_NOTICE =
   '[The command left processes running in the background. They were stopped. Start what has to go on with background_job.]'
 
+const SECRET_MARKER = '[secret]'
+
 export interface RunCommandOptions {
   context: AgentToolContext
   timeoutMs: number
   maxOutputChars: number
   combineOutput: boolean
   artifactStore?: OutputStore
-  redact?: CommandRuntime['redact']
+  secrets?: CommandRuntime['secrets']
 }
 
 /** Runs a program and answers its output, cut to the length that a model is shown. */
 export async function runCommand(request: ProcessRequest, options: RunCommandOptions): Promise<string> {
-  const { context, timeoutMs, combineOutput, maxOutputChars, redact } = options
-  const lastLines = context.showOutput && new LastLines(context.showOutput, redact)
-  // Twice of what is shown: a secret that the cut leaves half would not be recognised, and must stay outside.
-  const stdout = showWhileCollecting(createRollingCollector(2 * maxOutputChars), lastLines)
-  const stderr = combineOutput ? stdout : showWhileCollecting(createRollingCollector(2 * maxOutputChars), lastLines)
+  const { context, timeoutMs, combineOutput, maxOutputChars, secrets = [] } = options
+  const lastLines = context.showOutput && secrets.length === 0 ? new LastLines(context.showOutput) : undefined
+  const collect = () => {
+    // The end of an output whose middle is lost is as long as all that is shown.
+    const collector = createRollingCollector(2 * maxOutputChars)
+    return showWhileCollecting(secrets.length > 0 ? maskWhileCollecting(collector, secrets) : collector, lastLines)
+  }
+  const stdout = collect()
+  const stderr = combineOutput ? stdout : collect()
 
   const timeout = new AbortController()
   const timer = setTimeout(() => timeout.abort(), Math.min(timeoutMs, LONGEST_DELAY_MS))
@@ -44,6 +50,18 @@ export async function runCommand(request: ProcessRequest, options: RunCommandOpt
   throw new CommandExitError(message, output)
 }
 
+/** Before anything is cut: nobody recognises half a secret. */
+function maskWhileCollecting(collector: RollingCollector, secrets: readonly string[]): RollingCollector {
+  const mask = new SecretMask(secrets, SECRET_MARKER)
+  return {
+    append: (output) => collector.append(mask.append(output)),
+    snapshot() {
+      collector.append(mask.end())
+      return collector.snapshot()
+    },
+  }
+}
+
 function showWhileCollecting(collector: RollingCollector, lastLines: LastLines | undefined): RollingCollector {
   if (!lastLines) return collector
   return {
@@ -58,11 +76,11 @@ function showWhileCollecting(collector: RollingCollector, lastLines: LastLines |
 async function presentOutput(
   outputs: readonly CollectedOutput[],
   leftProcesses: boolean,
-  { context, maxOutputChars, artifactStore, redact = String }: RunCommandOptions,
+  { context, maxOutputChars, artifactStore }: RunCommandOptions,
 ): Promise<string> {
   const texts = outputs.map((output) => joinKeptOutput(output, maxOutputChars))
   if (leftProcesses) texts.push(LEFT_PROCESSES_NOTICE)
-  const text = redact(texts.reduce(joinWithLineBreak))
+  const text = texts.reduce(joinWithLineBreak)
   const isComplete = outputs.every((output) => !output.fullCapped)
   const totalChars = isComplete ? text.length : outputs.reduce((sum, output) => sum + output.totalChars, 0)
   return shortenOutput(text, context, artifactStore, { maxChars: maxOutputChars, totalChars })

@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
@@ -146,30 +146,32 @@ describe.skipIf(process.platform === 'win32')('a command', () => {
   test('sees the variables of its call, whose secrets nobody reads', async () => {
     const artifactStore = new MemoryStore()
     const executor = createShellExecutor({ env: { A: '1', B: '1' }, artifactStore, maxOutputChars: 20 })
-    const runtime = { env: { B: 'secret' }, redact: (text: string) => text.replaceAll('secret', '***') }
-    await expect(executor({ command: 'printenv', args: ['A', 'B'] }, cwd, context, runtime)).resolves.toBe('1\n***\n')
+    const runtime = { env: { B: 'secret' }, secrets: ['secret'] }
+    await expect(executor({ command: 'printenv', args: ['A', 'B'] }, cwd, context, runtime)).resolves.toBe(
+      '1\n[secret]\n',
+    )
     await expect(executor('echo $A $B', cwd, context)).resolves.toBe('1 1\n')
 
     const command = 'printf "%s" 1234567 $B 12345678901 $B 1234567; false'
     await expect(executor(command, cwd, context, runtime)).rejects.toMatchObject({
-      output: expect.stringMatching(/^1234567\*\*\*\n.*\n\*\*\*1234567$/),
+      output: expect.stringMatching(/^1234567\[se\n.*\net\]1234567$/),
     })
-    expect(artifactStore.contents).toEqual(['1234567***12345678901***1234567'])
+    expect(artifactStore.contents).toEqual(['1234567[secret]12345678901[secret]1234567'])
   })
 
-  test('shows no secret while it runs, nor half of one', async () => {
+  test('shows nothing of a command with secrets while it runs, and stores no half of one', async () => {
     const shown: string[] = []
+    const artifactStore = new MemoryStore()
+    const secret = 'correct horse battery'
+    const runtime = { env: { KEY: secret }, secrets: [secret] }
+    // The stored output ends, and the rest begins again, in the middle of the secret.
+    const command = `head -c ${10 * 1024 * 1024 - 10} /dev/zero | tr '\\0' x; printf "%s" "$KEY"; head -c 500 /dev/zero | tr '\\0' y`
+    const limits = { artifactStore, maxOutputChars: 500 }
     const showOutput = (lastLines: string) => void shown.push(lastLines)
-    const runtime = { env: { KEY: 'secret' }, redact: (text: string) => text.replaceAll('secret', '***') }
-    const [waitForA, waitForB] = ['a', 'b'].map((file) => `until [ -e ${file} ]; do sleep 0.02; done`)
-    const command = `seq 90000; echo $KEY; printf sec; ${waitForA}; echo ret; ${waitForB}`
-    const run = createShellExecutor()(command, cwd, { ...context, showOutput }, runtime)
-    await expect.poll(() => shown.at(-1)).toMatch(/^\d+\n[^]*\n90000\n\*\*\*\n$/)
-    writeFileSync(join(cwd, 'a'), '')
-    await expect.poll(() => shown.at(-1)).toMatch(/\n90000\n\*\*\*\n\*\*\*\n$/)
-    writeFileSync(join(cwd, 'b'), '')
-    await run
-    expect(shown.join('')).not.toContain('sec')
+    const output = await createShellExecutor(limits)(command, cwd, { ...context, showOutput }, runtime)
+    const everything = [output, ...artifactStore.contents, ...shown].join('\n')
+    expect(shown).toEqual([])
+    expect(/correct|horse|battery|tery/.exec(everything)?.[0]).toBeUndefined()
   })
 
   test('has run even when its long output cannot be saved', async () => {

@@ -53,7 +53,7 @@ export function createShellExecutor(options: ShellExecutorOptions = {}): ShellEx
         maxOutputChars,
         combineOutput,
         artifactStore,
-        redact: runtime.redact,
+        secrets: runtime.secrets,
       },
     )
   }
