@@ -103,6 +103,9 @@ const MODEL_FIELDS = [
   'toolContextMetadata',
 ] as const
 
+/** An agent has one of them, by its model. The next model would bring the other one back. */
+const EDITING_TOOLS = ['editor', 'apply_patch']
+
 /** One live session: its agent, its turns and its transcript. */
 export class ActiveSession {
   readonly #options: ActiveSessionOptions
@@ -234,10 +237,11 @@ export class ActiveSession {
 
   /** Answers the names that were there to remove. */
   removeTools(names: readonly string[]): string[] {
-    const removedTools = [...(this.#config.removedTools ?? []), ...names]
+    const removed = EDITING_TOOLS.some((name) => names.includes(name)) ? [...names, ...EDITING_TOOLS] : names
+    const removedTools = [...(this.#config.removedTools ?? []), ...removed]
     this.#config = { ...this.#config, removedTools }
-    this.#tools.remove(names, this.#config)
-    return this.#agent.removeTools(names)
+    this.#tools.remove(removed, this.#config)
+    return this.#agent.removeTools(removed)
   }
 
   executeExternalTool(name: string, input: unknown): Promise<unknown> {

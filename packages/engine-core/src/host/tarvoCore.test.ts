@@ -334,9 +334,11 @@ test('a removed tool stays away, unless it belongs to somebody who can bring it 
   await core.send({ sessionId, prompt: 'first' })
   expect(JSON.stringify(server.requests[1]?.body)).toContain('\\"run_commands\\" is unavailable or disabled')
 
-  removed.push('tool_search')
+  removed.push('tool_search', 'editor')
   await core.removeSessionTools(sessionId, removed)
-  await core.updateSessionModel(sessionId, 'pretend-small')
+  // Such a model edits with another tool.
+  removed.push('apply_patch')
+  await core.updateSessionModel(sessionId, 'gpt-pretend')
   await core.startSubAgent({ sessionId: 'child', parent: { sessionId, agentId: 'first' } })
   for (const id of [sessionId, 'child']) {
     const names = (await core.listSessionTools(id)).map(({ name }) => name)
