@@ -97,13 +97,13 @@ export function parseAxTree(
   return { yaml: lines.join('\n'), refMap }
 }
 
-export function isInteractive({ ignored, role, properties = [] }: AxNode): boolean {
+function isInteractive({ ignored, role, properties = [] }: AxNode): boolean {
   if (ignored) return false
   if (typeof role?.value === 'string' && INTERACTIVE_ROLES.has(role.value.toLowerCase())) return true
   return properties.some(({ name, value }) => name === 'focusable' && value?.value === true)
 }
 
-export function getValueString(field: unknown): string | undefined {
+function getValueString(field: unknown): string | undefined {
   const value = isRecord(field) ? field['value'] : undefined
   return ['string', 'number', 'boolean'].includes(typeof value) ? String(value) : undefined
 }

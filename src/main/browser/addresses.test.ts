@@ -6,10 +6,10 @@ import { directNavigationUrl } from './directNavigation.ts'
 import { validateUrlSsrf } from './urlCheck.ts'
 
 test.each([
-  ['https://example.com/a?b', undefined],
-  ['http://localhost:3000', undefined],
-  ['http://[::1]/', undefined],
-  ['http://localhost.:3000', undefined],
+  ['https://example.com/a?b', 'allowed'],
+  ['http://localhost:3000', 'allowed'],
+  ['http://[::1]/', 'allowed'],
+  ['http://localhost.:3000', 'allowed'],
   ['example', 'no es una URL válida'],
   ['file:///etc/passwd', 'Esquema "file:"'],
   ['http://10.0.0.1/', '"10.0.0.1" es una dirección privada'],
@@ -18,11 +18,9 @@ test.each([
   ['http://[::ffff:192.168.0.1]/', 'es una dirección privada'],
   ['http://169.254.169.254/latest', 'metadatos'],
   ['http://metadata.google.internal./', 'metadatos'],
-])('an agent that opens %s is told: %s', (url, reason) => {
+])('an agent that opens %s is told: %s', (url, answer) => {
   const verdict = validateUrlSsrf(url)
-  expect(verdict).toEqual(
-    reason === undefined ? { allowed: true } : { allowed: false, reason: expect.stringContaining(reason) },
-  )
+  expect(verdict.allowed ? 'allowed' : verdict.reason).toContain(answer)
 })
 
 test('this machine is closed where nobody allows it', () => {

@@ -11,6 +11,8 @@ import { validateUrlSsrf } from './urlCheck.ts'
 export const DEFAULT_BROWSER_VIEWPORT: PageSize = { width: 1280, height: 800 }
 const BROWSER_NAVIGATION_TIMEOUT_MS = 30_000
 const BROWSER_NAVIGATION_RETRY_DELAYS_MS: readonly number[] = [1000, 2000, 3000, 4000, 5000]
+/** What a page still loads then is left out of its outline. */
+const FRAMES_MS = 3000
 const BROWSER_SCREENSHOT_TIMEOUT_MS = 30_000
 const PICK_TIMEOUT_MS = 120_000
 /** Pages can log without end. The newest entries stay. */
@@ -115,7 +117,10 @@ export class BrowserController {
   }
 
   readPage(): Promise<{ yaml: string; refCount: number }> {
-    return this.#whileAwake(() => this.frames.read())
+    return this.#whileAwake(async () => {
+      await this.#waitForFrames()
+      return this.frames.read()
+    })
   }
 
   click(ref: string): Promise<void> {
@@ -325,6 +330,18 @@ export class BrowserController {
     })
   }
 
+  /** Frames, and what scripts build, come after the document. */
+  async #waitForFrames(): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<void>()
+    const check = () => {
+      if (!this.#state.loading) resolve()
+    }
+    const stop = this.view.on('event', check)
+    check()
+    await withTimeout(promise, FRAMES_MS, 'The page still loads.').catch(() => {})
+    stop()
+  }
+
   async #step(distance: 1 | -1): Promise<void> {
     await this.#whileAwake(async () => {
       const { currentIndex, entries } = await this.#readHistory()
@@ -512,7 +529,7 @@ interface DescribedNode {
 }
 
 /** Answers a short name such as "button#send" or "div.card". */
-export function describirNodo(node?: DescribedNode): string {
+function describirNodo(node?: DescribedNode): string {
   const list = node?.attributes ?? []
   const read = (name: string) => list.find((_, index) => index % 2 === 1 && list[index - 1] === name)?.trim()
   const id = read('id')

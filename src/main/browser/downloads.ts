@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { constants, existsSync } from 'node:fs'
+import { constants, existsSync, readFileSync } from 'node:fs'
 import { copyFile, mkdir, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join, parse } from 'node:path'
@@ -28,7 +28,7 @@ export class Downloads {
   }
 
   /** Answers where it lies now. Nothing that is there is replaced. */
-  async keep(sessionId: string, downloadId: string, folder = join(homedir(), 'Downloads')): Promise<string> {
+  async keep(sessionId: string, downloadId: string, folder = findDownloadsFolder()): Promise<string> {
     const { name, path } = this.#require(sessionId, downloadId)
     await mkdir(folder, { recursive: true })
     const { name: stem, ext } = parse(name)
@@ -52,4 +52,12 @@ export class Downloads {
     if (download?.sessionId !== sessionId) throw new Error('This download is gone.')
     return download
   }
+}
+
+/** On Linux it has a name in the person's language. */
+function findDownloadsFolder(): string {
+  const home = homedir()
+  const settings = join(process.env['XDG_CONFIG_HOME'] || join(home, '.config'), 'user-dirs.dirs')
+  const [, path] = (existsSync(settings) && /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(readFileSync(settings, 'utf8'))) || []
+  return path?.replace('$HOME', home) ?? join(home, 'Downloads')
 }

@@ -22,6 +22,10 @@ export interface BrowserDesktop {
   sendPicture(picture: Uint8Array): void
 }
 
+const INTRODUCTION = `# Embedded browser
+- Beside this conversation stands a browser that the user sees and uses as well. You use it with \`browser_navigate\`, \`browser_read_page\`, \`browser_click\`, \`browser_screenshot\` and the like, which \`tool_search\` loads under the name "browser".
+- A request with no browser named means THIS one. Where the user names another, such as Chrome or Playwright, they mean that one.`
+
 const refuse = () => Promise.reject(new Error('The built-in browser needs the desktop application.'))
 const noDesktop: BrowserDesktop = {
   views: { open: refuse, clear: refuse, onDownload: () => () => {} },
@@ -91,7 +95,11 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
 
   const executors = createBrowserExecutors({ manager, resolveWorkspaceRoot: (id) => sessions.resolveFolder(id) })
   const sessionModule: SessionModule = {
-    extendConfig: (_, config) => ({ ...config, toolExecutors: { ...config.toolExecutors, ...executors } }),
+    extendConfig: (_, config) => ({
+      ...config,
+      systemPrompt: [config.systemPrompt, INTRODUCTION].filter(Boolean).join('\n\n'),
+      toolExecutors: { ...config.toolExecutors, ...executors },
+    }),
     async aroundSend({ sessionId, text, label }, deliver) {
       // The agent finds the page that the person has named already opening.
       const url = label === undefined ? directNavigationUrl(text, sessions.resolveFolder(sessionId)) : undefined
