@@ -92,6 +92,16 @@ test('what a person writes in a file outlives the agent that changes it, the clo
   await page.getByRole('heading', { name: 'mine.md' }).waitFor()
   expect(readFileSync(join(drafts, 'mine.md'), 'utf8')).toBe('Mine: Open at eight.\n')
   expect(readFileSync(hours, 'utf8')).toBe('Open at nine.\n')
+  // Under another name it is still open, with what is not saved.
+  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'drafts/mine.md' }))).toBe(true)
+  await page.keyboard.type('Still ')
+  await sidebar.getByRole('button', { name: 'mine.md', exact: true }).focus()
+  await page.keyboard.press('F2')
+  await page.getByRole('dialog').getByRole('textbox').fill('ours.md')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'ours.md' }).waitFor()
+  await page.getByText('Still Mine: Open at eight.').waitFor()
   await goToFile(page, 'discount')
 
   // The file closes, and not the application. What is not saved stays until the person gives it up.

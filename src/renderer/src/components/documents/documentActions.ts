@@ -6,7 +6,7 @@ import { getDroppedFilePath, invoke } from '../../ipc/index.ts'
 import { pushToast, tellFailure } from '../../store/index.ts'
 import { DeleteDocumentDialog } from './DeleteDocumentDialog.tsx'
 import { libraryTreeOf } from './libraryTree.ts'
-import { openDocument } from './openDocuments.ts'
+import { followMovedDocument, openDocument } from './openDocuments.ts'
 
 /** What people do with the documents of a library. What fails tells them why. */
 export function documentActions(workbench: Workbench, library: DocumentLibrary) {
@@ -19,8 +19,10 @@ export function documentActions(workbench: Workbench, library: DocumentLibrary) 
     await libraryTreeOf(library).reload()
     return isDone
   }
-  const move = (fromPath: string, toPath: string) =>
-    change(invoke('documents:move', { ...library, fromPath, toPath }), t('documents.notMoved'))
+  const move = async (fromPath: string, toPath: string) => {
+    const isDone = await change(invoke('documents:move', { ...library, fromPath, toPath }), t('documents.notMoved'))
+    if (isDone) await followMovedDocument(workbench, { library, fromPath, toPath })
+  }
   const askPath = async (folder: string, texts: { title: string; label: string }) => {
     const name = await workbench.ask({ ...texts, confirmLabel: t('documents.create') })
     return name ? join(folder, name) : undefined

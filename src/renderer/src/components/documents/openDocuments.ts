@@ -3,6 +3,7 @@ import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
 import type { Workbench } from '../../contributions/index.ts'
 import { onEvent } from '../../ipc/index.ts'
 import { readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
+import { isSameLibrary } from './libraries.ts'
 
 /** Where a document stands. */
 export interface DocumentPlace {
@@ -28,6 +29,23 @@ export function openDocument(workbench: Pick<Workbench, 'now' | 'openPanel' | 'o
   }
   keepOpen(session.id, place)
   workbench.openPanel('documents')
+}
+
+/** A document that was moved stays open, with what is not saved in it. */
+export async function followMovedDocument(
+  { now }: Pick<Workbench, 'now'>,
+  { library, fromPath, toPath }: { library: DocumentLibrary; fromPath: string; toPath: string },
+): Promise<void> {
+  const findPlace = (path: string) =>
+    `${path}/`.startsWith(`${fromPath}/`) ? toPath + path.slice(fromPath.length) : undefined
+  const { moveDrafts } = await import('./moveDrafts.ts')
+  // Where the page may store nothing, there are none.
+  await moveDrafts(JSON.stringify(library), findPlace).catch(() => {})
+  const { session } = now()
+  const open = session && openLibraryOf(session.id).getState()
+  if (open?.path === undefined || !isSameLibrary(open.library, library)) return
+  const path = findPlace(open.path)
+  if (path !== undefined) keepOpen(session!.id, { library: open.library, path })
 }
 
 export function keepOpen(sessionId: string, open: OpenLibrary | undefined): void {

@@ -248,6 +248,10 @@ export function workbookOf(source: WorkbookSource): Workbook {
   return workbook
 }
 
+export function forgetWorkbook(owner: string, path: string): void {
+  workbooks.delete(`${owner}/${path}`)
+}
+
 /** So long the person is told that the cells are saved. */
 const SAVED_MS = 2500
 

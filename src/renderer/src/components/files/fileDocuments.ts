@@ -23,7 +23,8 @@ export function forgetDocument(owner: string, path: string): void {
 
 const keyOf = (owner: string, path: string) => `${owner}/${path}`
 
-function keepAll(): void {
+/** Keeps what is not saved of them. */
+export function keepAll(): void {
   for (const document of documents.values()) document.keep()
 }
 // Each of them may be the last that a page hears.
