@@ -22,14 +22,7 @@ export function DocumentBranchLine({ line, isInProject, isTabStop }: BranchLineS
   const { isOver, handlers } = useDocumentDrop({ actions, folder: isReadOnly ? undefined : '' })
   const indent = (isInProject ? 38 : 22) + depth * 16
   if (row) {
-    return (
-      <DocumentLine
-        {...{ row, actions, indent, isTabStop, isReadOnly }}
-        rowKey={key}
-        isSelected={false}
-        onToggle={toggle}
-      />
-    )
+    return <DocumentLine {...{ row, actions, indent, isTabStop, isReadOnly }} rowKey={key} onToggle={toggle} />
   }
   if (error !== undefined) {
     return (

@@ -17,7 +17,6 @@ interface DocumentLineProps {
   row: DocumentRow
   /** How far the library itself stands from the edge, in pixels. */
   indent: number
-  isSelected: boolean
   isTabStop: boolean
   isReadOnly?: boolean
   actions: DocumentActions
@@ -26,7 +25,7 @@ interface DocumentLineProps {
 
 /** A document or a folder of them. */
 export function DocumentLine(props: DocumentLineProps) {
-  const { rowKey, row, indent, isSelected, isTabStop, isReadOnly = false, actions, onToggle } = props
+  const { rowKey, row, indent, isTabStop, isReadOnly = false, actions, onToggle } = props
   const { t } = useTranslation()
   const { entry, depth, isOpen } = row
   const { path, kind } = entry
@@ -50,7 +49,6 @@ export function DocumentLine(props: DocumentLineProps) {
       {...handlers}
     >
       <ListRow
-        aria-current={isSelected || undefined}
         aria-expanded={isOpen}
         onClick={() => (isFolder ? onToggle() : actions.open(path))}
         style={{ paddingLeft: indent + depth * 16 }}

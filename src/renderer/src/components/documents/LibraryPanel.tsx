@@ -57,7 +57,6 @@ export function LibraryPanel({ library, children }: LibraryPanelProps) {
       {...{ row, actions, isReadOnly }}
       rowKey={row.key}
       indent={4}
-      isSelected={false}
       isTabStop={row.key === tabStop}
       onToggle={() => toggle(row.key)}
     />

@@ -9,7 +9,7 @@ import { followLibrary } from './libraries.ts'
 interface TreeState {
   /** What lies in each folder that was read, by its path. The library itself is "". */
   folders: ReadonlyMap<string, readonly DocumentEntry[]>
-  /** The folders that the person has opened. */
+  /** The folders that are open: at first, that of what agents have handed over. */
   open: ReadonlySet<string>
   /** Why the library could not be read the last time. */
   error: string | null
@@ -26,12 +26,15 @@ export interface DocumentRow {
 /** The documents of a library. They are followed as long as somebody shows them. */
 export class LibraryTree {
   readonly library: DocumentLibrary
-  readonly #store = new Store<TreeState>({ folders: new Map(), open: new Set(), error: null }, () => {
-    const reload = () => void this.reload()
-    const stops = [onReconnect(reload), followLibrary(this.library, reload)]
-    reload()
-    return () => stops.forEach((stop) => stop())
-  })
+  readonly #store = new Store<TreeState>(
+    { folders: new Map(), open: new Set([TEMPORARY_DIRECTORY]), error: null },
+    () => {
+      const reload = () => void this.reload()
+      const stops = [onReconnect(reload), followLibrary(this.library, reload)]
+      reload()
+      return () => stops.forEach((stop) => stop())
+    },
+  )
   readonly getState = this.#store.getState
   readonly subscribe = this.#store.subscribe
   /** Only the answer to the last request counts. */
