@@ -389,11 +389,14 @@ function EmptyConversation({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const session = useSession(sessionId)
   return (
-    <EmptyState
-      className="absolute inset-x-0 bottom-0 mx-auto max-w-188"
-      title={t('chat.emptyTitle')}
-      description={session && t('chat.emptyDescription', { folder: session.workspaceRoot })}
-    />
+    <div className="absolute inset-x-0 bottom-0 mx-auto max-w-188 px-4">
+      <EmptyState
+        className="px-0"
+        title={t('chat.emptyTitle')}
+        description={session && t('chat.emptyDescription', { folder: session.workspaceRoot })}
+      />
+      <OriginLine sessionId={sessionId} />
+    </div>
   )
 }
 

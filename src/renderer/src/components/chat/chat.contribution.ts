@@ -41,7 +41,7 @@ contribute('chat', {
     exportDiagnostics: {
       label: 'diagnostics.command',
       icon: Stethoscope,
-      order: 2,
+      order: 1,
       when: (_, { id }) => chatActions.getState().sessionId === id,
       run: () => chatActions.getState().run('exportDiagnostics'),
     },

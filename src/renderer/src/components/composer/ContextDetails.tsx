@@ -40,13 +40,17 @@ export function ContextDetails({ sessionId }: { sessionId: string }) {
       {isOpen && error && <InlineError onRetry={read}>{error}</InlineError>}
       {isOpen && sections && (
         <dl className="grid grid-cols-[1fr_auto] gap-x-2 gap-y-1 pl-6 tabular-nums">
-          {sections.map((section) => (
+          {sections.filter(isThere).map((section) => (
             <SectionRow key={section.kind} section={section} />
           ))}
         </dl>
       )}
     </>
   )
+}
+
+function isThere({ estimatedTokens, uncertainty }: Section): boolean {
+  return estimatedTokens > 0 || uncertainty === 'high'
 }
 
 function SectionRow({ section: { kind, estimatedTokens, uncertainty, itemCount } }: { section: Section }) {
@@ -60,7 +64,7 @@ function SectionRow({ section: { kind, estimatedTokens, uncertainty, itemCount }
           ? t('context.sections.countedTools', { count: itemCount })
           : t(`context.sections.${kind as 'activeTurn' | 'tools' | 'individualMemory'}`)}
       </dt>
-      <dd>{uncertainty === 'high' ? t('context.notKnown') : size}</dd>
+      <dd className="text-right">{uncertainty === 'high' ? t('context.notKnown') : size}</dd>
     </>
   )
 }

@@ -15,6 +15,7 @@ import { LineAboveComposer } from '../../contributions/LineAboveComposer.tsx'
 import { resumeSending, sendFirstMessage } from '../sessions/outbox.ts'
 import { draftOf, NEW_SESSION_DRAFT, type Prompt } from '../sessions/sessionDrafts.ts'
 import { useDraftTurnSettings } from '../sessions/turnSettings.ts'
+import { useBackToComposer } from '../sessions/useBackToComposer.ts'
 import { Composer } from './Composer.tsx'
 import { useMissingStep } from './missingStep.ts'
 import { newSessionDraft, useNewSessionDraft } from './newSessionDraft.ts'
@@ -42,6 +43,7 @@ export function DraftView({ folder: beganIn, project, continues, onCreated, onOp
   const { value: environments } = useStore(environmentList)
   const folder = useNewSessionFolder(beganIn)
   const { worktree, baseBranch } = useNewSessionDraft()
+  const { choosing, onCloseAutoFocus } = useBackToComposer()
   const [isBrowsing, setBrowsing] = useState(false)
   const [leaving, setLeaving] = useState<Prompt>()
   const notSent = useStore(draftOf(NEW_SESSION_DRAFT), ({ notSent }) => notSent)
@@ -127,14 +129,17 @@ export function DraftView({ folder: beganIn, project, continues, onCreated, onOp
           error={notSent ?? startError ?? models.error}
         />
         {!missingStep && folder.path && (
-          <div className="flex items-start justify-between gap-2">
-            <NewSessionPlace
-              folder={folder.path}
-              isCopy={worktree}
-              baseBranch={baseBranch}
-              isStarting={leaving !== undefined || isBusy}
-              onChange={(choice) => newSessionDraft.set(choice)}
-            />
+          <div className="flex flex-wrap items-start gap-x-2">
+            {/* It goes by its own width, so it has to be given one. */}
+            <div className="min-w-72 flex-1">
+              <NewSessionPlace
+                folder={folder.path}
+                isCopy={worktree}
+                baseBranch={baseBranch}
+                isStarting={leaving !== undefined || isBusy}
+                onChange={(choice) => newSessionDraft.set(choice)}
+              />
+            </div>
             {!leaving && (
               <Button
                 variant="ghost"
@@ -152,7 +157,8 @@ export function DraftView({ folder: beganIn, project, continues, onCreated, onOp
       <FolderBrowser
         open={isBrowsing}
         onOpenChange={setBrowsing}
-        onSelect={(projectPath) => newSessionDraft.set({ projectPath })}
+        onSelect={choosing((projectPath: string) => newSessionDraft.set({ projectPath }))}
+        onCloseAutoFocus={onCloseAutoFocus}
       />
     </div>
   )

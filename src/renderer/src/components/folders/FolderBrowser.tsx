@@ -18,6 +18,8 @@ export interface FolderBrowserProps {
   title?: string
   /** More to choose, below the folders. */
   children?: ReactNode
+  /** May send the focus on. */
+  onCloseAutoFocus?(event: Event): void
 }
 
 /** Lets the person walk to a folder on the machine where the agents work, which a phone cannot show by itself. */
@@ -32,7 +34,7 @@ interface OpenFolderBrowserProps extends Omit<FolderBrowserProps, 'open'> {
 
 function OpenFolderBrowser(props: OpenFolderBrowserProps) {
   const { t } = useTranslation()
-  const { lastFolder, onOpenChange, onSelect, errorMessage = formatError, title, children } = props
+  const { lastFolder, onOpenChange, onSelect, errorMessage = formatError, title, children, onCloseAutoFocus } = props
   const { selectFolderDialog } = useCapabilities()
   const [listing, setListing] = useState<FolderListing>()
   /** What the person has written in place of the path, until it is opened. */
@@ -89,6 +91,7 @@ function OpenFolderBrowser(props: OpenFolderBrowserProps) {
 
   return (
     <Modal
+      onCloseAutoFocus={onCloseAutoFocus}
       open
       onOpenChange={onOpenChange}
       title={title ?? t('folderBrowser.title')}

@@ -47,7 +47,7 @@ function FirstMessage({ sessionId }: { sessionId: string }) {
         </span>
       }
     >
-      <span className="line-clamp-2">
+      <span title={text} className="line-clamp-3 whitespace-normal">
         {source ? t('mailbox.from', { title: source.title, text }) : t('mailbox.fromGone', { text })}
       </span>
     </NoticeLine>
