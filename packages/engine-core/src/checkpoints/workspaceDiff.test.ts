@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { createRepository } from '../../../../test/support/repository.ts'
 import { openLoneCheckpoints } from './openLone.fixture.ts'
+import { WorkspaceHistory } from './workspaceHistory.ts'
 
 test('a comparison tells text from what is none, and what is gone from what is only too large to read', async () => {
   const root = useFolder()
@@ -32,5 +33,19 @@ test('a comparison tells text from what is none, and what is gone from what is o
     ['new.txt', 'added', ['', 'ñ']],
     ['old.txt', 'deleted', ['old', '']],
     ['picture', 'modified', 'binary'],
+  ])
+})
+
+test('of very many changes, the first ones are read', async () => {
+  const root = useFolder()
+  const { folder, git } = createRepository(join(root, 'project'), { a: 'one', b: 'four', c: 'two', d: '6' })
+  const ids = ['a', 'b', 'c', 'd'].map((name) => git('rev-parse', `HEAD:${name}`))
+  const workspace = new WorkspaceHistory({ folder, sessionId: 's', root })
+  const texts = await workspace.readTexts(ids, { maxBytes: 3, maxTotalBytes: 5 })
+  expect(ids.map((id) => texts.get(id))).toEqual([
+    { text: 'one' },
+    { text: '', leftOut: 'large' },
+    { text: '', leftOut: 'large' },
+    { text: '6' },
   ])
 })

@@ -2,8 +2,8 @@ import { join } from 'node:path'
 import type { WorkspaceDiffEntry } from '@loomdesk/engine-shared'
 import type { FileChange, WorkspaceHistory } from './workspaceHistory.ts'
 
-/** Nobody reads a longer text side by side with another. */
-const MAX_BYTES = 1024 * 1024
+/** Nobody reads a longer text side by side with another, nor more of them. */
+const LIMITS = { maxBytes: 1024 * 1024, maxTotalBytes: 64 * 1024 * 1024 }
 
 interface Differences {
   folder: string
@@ -18,7 +18,7 @@ export async function buildWorkspaceDiff(
   { folder, changes, large }: Differences,
 ): Promise<WorkspaceDiffEntry[]> {
   const ids = new Set(changes.flatMap((change) => [change.left ?? [], change.right ?? []].flat()))
-  const texts = await workspace.readTexts([...ids], MAX_BYTES)
+  const texts = await workspace.readTexts([...ids], LIMITS)
   const read = (id: string | undefined) => (id === undefined ? undefined : texts.get(id)) ?? { text: '' }
   const entries = changes.map((change): WorkspaceDiffEntry => {
     const [before, after] = [read(change.left), read(change.right)]

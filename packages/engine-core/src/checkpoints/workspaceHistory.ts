@@ -251,14 +251,26 @@ export class WorkspaceHistory {
     )
   }
 
-  /** What is text of at most `maxBytes`, and why the rest is none, by what git calls the contents. */
-  async readTexts(ids: readonly string[], maxBytes: number): Promise<Map<string, FileText>> {
+  /**
+   * What is text of at most `maxBytes`, and why the rest is none, by what git calls the contents. The first ones count, up to
+   * `maxTotalBytes` together.
+   */
+  async readTexts(
+    ids: readonly string[],
+    { maxBytes, maxTotalBytes }: { maxBytes: number; maxTotalBytes: number },
+  ): Promise<Map<string, FileText>> {
     if (ids.length === 0) return new Map()
     const read = (format: string, input: readonly string[]) =>
       this.#git(['cat-file', format], { input: `${input.join('\n')}\n`, encoding: 'latin1', maxBytes: Infinity })
     const sizes = (await read('--batch-check=%(objectsize)', ids)).split('\n').map(Number)
     const texts = new Map<string, FileText>(ids.map((id) => [id, { text: '', leftOut: 'large' }]))
-    const small = ids.flatMap((id, at) => ((sizes[at] ?? 0) <= maxBytes ? { id, size: sizes[at] ?? 0 } : []))
+    let total = 0
+    const small = ids.flatMap((id, at) => {
+      const size = sizes[at] ?? 0
+      if (size > maxBytes || total + size > maxTotalBytes) return []
+      total += size
+      return { id, size }
+    })
     const contents =
       small.length === 0
         ? ''
