@@ -1,4 +1,5 @@
 import { extname } from 'node:path'
+import { localizedError } from '@loomdesk/ipc'
 import type { ImageTransform, WrittenDocument } from '@loomdesk/ipc/areas/documents'
 import type { Sharp } from 'sharp'
 import type { OpenLibrary } from './openLibrary.ts'
@@ -30,7 +31,10 @@ export async function transformImage(
   // Cameras store a picture as they were held, and say how to turn it.
   let { image, width, height } = await finish(sharp(content).autoOrient().ensureAlpha())
   if (crop) {
-    if (crop.width > width || crop.height > height) throw new Error('El recorte supera las dimensiones de la imagen')
+    if (crop.width > width || crop.height > height) {
+      const message = 'El recorte supera las dimensiones de la imagen'
+      throw localizedError(message, 'documentFailures.picture.crop', { width, height })
+    }
     const left = Math.floor((width - crop.width) / 2)
     const top = Math.floor((height - crop.height) / 2)
     ;({ image, width, height } = await finish(image.extract({ left, top, ...crop })))
@@ -45,6 +49,7 @@ export async function transformImage(
 function findFormat(path: string) {
   const extension = extname(path).toLowerCase()
   const format = Object.entries(formats).find(([known]) => known === extension)?.[1]
-  if (!format) throw new Error(`Formato de imagen no soportado: ${extension || 'sin extensión'}`)
-  return format
+  if (format) return format
+  const message = `Formato de imagen no soportado: ${extension || 'sin extensión'}`
+  throw localizedError(message, 'documentFailures.picture.format')
 }

@@ -1,5 +1,6 @@
 import { extname } from 'node:path'
 import { formatError } from '@loomdesk/engine-shared'
+import { withoutMark } from '@loomdesk/ipc'
 import type { Sheet } from '@loomdesk/ipc/areas/documents'
 import { office } from '../office/index.ts'
 import type { OpenLibrary } from '../openLibrary.ts'
@@ -38,7 +39,7 @@ async function describeOfficeFile(kindLabel: string, read: () => Promise<Excerpt
   try {
     return { kindLabel, ...(await read()) }
   } catch (error) {
-    return { excerpt: null, kindLabel, staticSummary: toSingleLine(formatError(error)) }
+    return { excerpt: null, kindLabel, staticSummary: toSingleLine(withoutMark(formatError(error))) }
   }
 }
 

@@ -1,4 +1,5 @@
 import { formatError, isRecord } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import { toSingleLine } from './excerpts.ts'
 
 export interface BatchDocument {
@@ -57,16 +58,16 @@ export async function summarizeBatch(batch: readonly BatchDocument[], ask: AskMo
   const userPrompt = `Resume e indexa estos ${batch.length} documento(s):\n\n${blocks.join('\n\n---\n\n')}`
   const summaries = parseAnswer(await ask({ systemPrompt: SYSTEM_PROMPT, userPrompt }))
   const missing = batch.find(({ path }) => !summaries.has(path))
-  if (missing) throw new Error(`El modelo auxiliar no devolvió resumen para el documento "${missing.path}".`)
+  if (missing) throw unusable(`El modelo auxiliar no devolvió resumen para el documento "${missing.path}".`)
   return summaries
 }
 
 export function parseAnswer(answer: string): Map<string, Summary> {
   const [start, end] = [answer.indexOf('{'), answer.lastIndexOf('}')]
-  if (start === -1 || end < start) throw new Error('La respuesta del indexador no contiene un JSON válido.')
+  if (start === -1 || end < start) throw unusable('La respuesta del indexador no contiene un JSON válido.')
   const value = parseJson(answer.slice(start, end + 1))
   if (!isRecord(value) || !Array.isArray(value.items)) {
-    throw new Error('La respuesta del indexador no tiene la lista "items".')
+    throw unusable('La respuesta del indexador no tiene la lista "items".')
   }
   return new Map(
     value.items.filter(isRecord).flatMap(({ path, summary, keywords }): [string, Summary][] => {
@@ -87,6 +88,9 @@ function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch (error) {
-    throw new Error(`No se pudo interpretar la respuesta del indexador: ${formatError(error)}`, { cause: error })
+    throw unusable(`No se pudo interpretar la respuesta del indexador: ${formatError(error)}`, error)
   }
 }
+
+const unusable = (message: string, cause?: unknown) =>
+  localizedError(message, 'documentFailures.unusableAnswer', undefined, cause)

@@ -1,3 +1,4 @@
+import { localizedError } from '@loomdesk/ipc'
 import type { CellValue } from '@loomdesk/ipc/areas/documents'
 import { type CellRange, findSources, type FormulaSources, isInRange, readRange } from './formulas.ts'
 import { type CellChange, type FormulaCell, SheetXml } from './sheetXml.ts'
@@ -122,7 +123,10 @@ async function renameHeadings(
       const name = String(change.value ?? '').trim()
       const others = columns.filter((column) => column !== old).map((column) => readAttribute(column, 'name'))
       if (name === '' || others.some((other) => other?.toLowerCase() === name.toLowerCase())) {
-        throw new Error('Each column of a table needs a heading of its own.')
+        throw localizedError(
+          'Each column of a table needs a heading of its own.',
+          'documentFailures.office.tableHeading',
+        )
       }
       const oldName = readAttribute(old, 'name') ?? ''
       const isUsed = sheets.some(({ xml }) => xml.listFormulas().some(({ formula }) => formula.includes(`${oldName}]`)))

@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { crc32, createDeflateRaw, inflateRawSync } from 'node:zlib'
+import { localizedError } from '@loomdesk/ipc'
 import {
   type Entry,
   type FileEntry,
@@ -74,7 +75,9 @@ export class OfficePackage {
     if (isChanged(part)) return Buffer.concat(part)
     const { compressionMethod, encrypted, uncompressedSize, signature = 0 } = part
     this.#unpackedBytes += uncompressedSize
-    if (this.#unpackedBytes > MAX_UNPACKED_BYTES) throw new Error('The file is too large once it is unpacked.')
+    if (this.#unpackedBytes > MAX_UNPACKED_BYTES) {
+      throw localizedError('The file is too large once it is unpacked.', 'documentFailures.office.tooLarge')
+    }
     if (encrypted || (compressionMethod !== 0 && compressionMethod !== DEFLATED)) {
       throw new Error('The file is packed in a way that is not supported.')
     }
@@ -83,7 +86,7 @@ export class OfficePackage {
     const limits = { maxOutputLength: uncompressedSize || 1, chunkSize: Math.max(64, uncompressedSize) }
     const content = compressionMethod === 0 ? packed : inflateRawSync(packed, limits)
     const isWhole = content.length === uncompressedSize && crc32(content) === signature >>> 0
-    if (!isWhole) throw new Error('The file is damaged.')
+    if (!isWhole) throw localizedError('The file is damaged.', 'documentFailures.office.damaged')
     return Buffer.from(content.buffer, content.byteOffset, content.byteLength)
   }
 

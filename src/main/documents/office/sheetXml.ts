@@ -1,3 +1,4 @@
+import { localizedError } from '@loomdesk/ipc'
 import type { CellValue } from '@loomdesk/ipc/areas/documents'
 import { type CellStyles, toSerialDate } from './cellStyles.ts'
 import { type CellRange, isInRange, nameColumn, readColumn, readRange, shiftFormula } from './formulas.ts'
@@ -200,7 +201,8 @@ export class SheetXml {
         const touched = isWhole ? undefined : changes.find((cell) => isInRange(range, cell.row, cell.column))
         if (!touched) continue
         const address = nameColumn(touched.column) + String(touched.row + 1)
-        throw new Error(`Cell ${address} is part of an array formula, which only changes as a whole.`)
+        const message = `Cell ${address} is part of an array formula, which only changes as a whole.`
+        throw localizedError(message, 'documentFailures.office.arrayFormula', { cell: address })
       }
     }
   }

@@ -1,4 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared'
+import { localizedError, withoutMark } from '@loomdesk/ipc'
 import type { WordPreview } from '@loomdesk/ipc/areas/documents'
 import mammoth from 'mammoth'
 import { composeLayoutHtml, LOOM_BASE_LAYOUT } from '../../artifacts/index.ts'
@@ -34,6 +35,7 @@ async function convert<Result>(bytes: Uint8Array, read: (buffer: Buffer) => Prom
     if (!document) throw new Error('It is no .docx file.')
     return await read(Buffer.from(await document.unpack()))
   } catch (error) {
-    throw new Error(`No se pudo leer el documento de Word: ${formatError(error)}`, { cause: error })
+    const message = `No se pudo leer el documento de Word: ${withoutMark(formatError(error))}`
+    throw localizedError(message, 'documentFailures.office.word', undefined, error)
   }
 }

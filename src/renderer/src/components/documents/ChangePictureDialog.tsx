@@ -21,6 +21,12 @@ export function ChangePictureDialog({ library, path, onCreated, onClose }: Chang
   const { isBusy, error, attempt } = useAttempt()
   const valueOf = (field: (typeof fields)[number]) => (written[field]?.trim() ? Number(written[field]) : undefined)
   const [cropWidth, cropHeight, width, height, rotate] = fields.map(valueOf)
+  const isUsable =
+    [cropWidth, cropHeight, width, height].every(
+      (side) => side === undefined || (Number.isInteger(side) && side > 0),
+    ) &&
+    (cropWidth === undefined) === (cropHeight === undefined) &&
+    !Number.isNaN(rotate)
   const change = () =>
     attempt(async () => {
       const created = await invoke('documents:image', {
@@ -54,7 +60,7 @@ export function ChangePictureDialog({ library, path, onCreated, onClose }: Chang
           <Button variant="secondary" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form="change-picture" disabled={isBusy || outputPath.trim() === ''}>
+          <Button type="submit" form="change-picture" disabled={isBusy || !isUsable || outputPath.trim() === ''}>
             {t('documents.picture.create')}
           </Button>
         </>

@@ -20,6 +20,18 @@ const en = {
     noProjectFolder: 'This project has no folder on this computer.',
     folderNotOpen: '“{{path}}” is not one of your folders.',
     noModel: 'There is no model that could describe them. Add one in the settings.',
+    unusableAnswer: 'The model has not described all of them. What it has described stays; try again for the rest.',
+    picture: {
+      crop: 'The picture is smaller than that: {{width}} × {{height}}.',
+      format: 'Only PNG, JPEG and WebP pictures can be changed, and the copy has to be one, too.',
+    },
+    office: {
+      word: 'This Word document can’t be read. It may be damaged, or have a password.',
+      damaged: 'This file is damaged.',
+      tooLarge: 'This file is too large to be opened here.',
+      arrayFormula: '{{cell}} belongs to a formula that fills several cells. They only change together.',
+      tableHeading: 'Each column of a table needs a heading of its own.',
+    },
     linked: {
       unavailable: 'This linked folder is gone, or another one has taken its place.',
       readOnly: 'This folder is linked for reading only.',
@@ -51,6 +63,18 @@ const es: typeof en = {
     noProjectFolder: 'Este proyecto no tiene carpeta en este equipo.',
     folderNotOpen: '«{{path}}» no es una de tus carpetas.',
     noModel: 'No hay ningún modelo que pueda describirlos. Añade uno en los ajustes.',
+    unusableAnswer: 'El modelo no los ha descrito todos. Lo descrito se conserva; inténtalo de nuevo con el resto.',
+    picture: {
+      crop: 'La imagen es más pequeña: {{width}} × {{height}}.',
+      format: 'Solo se pueden cambiar imágenes PNG, JPEG y WebP, y la copia también tiene que serlo.',
+    },
+    office: {
+      word: 'No se puede leer este documento de Word. Quizá esté dañado o tenga contraseña.',
+      damaged: 'Este archivo está dañado.',
+      tooLarge: 'Este archivo es demasiado grande para abrirlo aquí.',
+      arrayFormula: '{{cell}} pertenece a una fórmula que llena varias celdas. Solo se cambian juntas.',
+      tableHeading: 'Cada columna de una tabla necesita su propio encabezado.',
+    },
     linked: {
       unavailable: 'Esta carpeta vinculada ya no está, u otra ocupa su lugar.',
       readOnly: 'Esta carpeta está vinculada solo para leer.',
