@@ -56,6 +56,7 @@ test.skipIf(process.platform === 'win32')(
       'account.db': whole,
       'account.db.backup': 'in place',
       'agents/review.yml': 'in place',
+      'away/first.json': whole,
       'background-jobs/background-jobs.db': whole,
       'config.json': whole,
       'config.json.last-good': 'in place',

@@ -21,12 +21,14 @@ const AwayFile = z.looseObject({
 /** What the sessions have done, in `away/<session id>.json`, and which device has seen how much of it. */
 export class AwaySummaries {
   readonly #folder: string
+  readonly #log: ServiceBase['log']
   readonly #now: () => number
   /** Of the running turns. Each is written once it is over. */
   readonly #unsaved = new Map<string, ActivityEvent[]>()
 
-  constructor({ dataDir, now }: Pick<ServiceBase, 'dataDir' | 'now'>) {
+  constructor({ dataDir, log, now }: Pick<ServiceBase, 'dataDir' | 'log' | 'now'>) {
     this.#folder = join(dataDir, 'away')
+    this.#log = log
     this.#now = now
   }
 
@@ -72,7 +74,11 @@ export class AwaySummaries {
 
   #open(sessionId: string): StoredFile<z.infer<typeof AwayFile>> {
     // Without it, people miss a line. That is no reason to stop a turn.
-    return new StoredFile(this.#pathOf(sessionId), { schema: AwayFile, empty: { events: [], markers: {} } })
+    return new StoredFile(this.#pathOf(sessionId), {
+      schema: AwayFile,
+      empty: { events: [], markers: {} },
+      onDamage: (damage) => this.#log.warn(damage, 'What is known of the work of a session is damaged'),
+    })
   }
 
   #pathOf(sessionId: string): string {
