@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { Computer } from '../support/application.ts'
@@ -39,9 +39,17 @@ test('with a full home, an agent can be stopped, and conversations can be read a
 
   // What ends well leaves nothing behind that could be used again.
   disk.free()
+  await ask(second, 'session:archive', { sessionId, archived: true })
+  const folder = join(computer.dataDir, 'sessions', sessionId)
+  const packed = readdirSync(folder)
+  expect(packed).toContain(`${sessionId}.messages.json.gz`)
   second.process.kill('SIGTERM')
   await second.ended()
   disk.fill()
   const third = await computer.start()
   expect(await ask(third, 'session:readMessages', { sessionId })).toEqual(conversation)
+  expect(await ask(third, 'session:search', { sessionId, query: 'write' })).toHaveLength(1)
+  const { contentBase64 } = await ask(third, 'session:export', { sessionId, format: 'json' })
+  expect(Buffer.from(contentBase64, 'base64').toString()).toContain('"Write"')
+  expect(readdirSync(folder)).toEqual(packed)
 })
