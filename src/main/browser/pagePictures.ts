@@ -7,6 +7,12 @@ const LARGE_PNG_BYTES = 300_000
 const REST_MS = 250
 const RETRY_MS = 100
 
+interface Picture {
+  data: Buffer
+  /** By which the browser knows it. */
+  sessionId: number
+}
+
 /**
  * Sends pictures of one page after the other, the next one when the last is drawn: a slow window gets fewer, never old ones.
  * They are PNG, as JPEG washes out coloured text, and JPEG while what moves would make them too large.
@@ -19,7 +25,9 @@ export class PagePictures {
   #largeInRow = 0
   #lastAt = 0
   #resting: NodeJS.Timeout | undefined
-  #waitsForDrawing: number | undefined
+  #isDrawing = false
+  /** It waits until the window has drawn the one before. Meanwhile the browser makes no other. */
+  #next: Picture | undefined
 
   constructor(send: (picture: Uint8Array) => void) {
     this.#send = send
@@ -54,22 +62,24 @@ export class PagePictures {
   }
 
   drawn(): void {
-    const sessionId = this.#waitsForDrawing
-    this.#waitsForDrawing = undefined
-    if (sessionId !== undefined) this.#view?.send('Page.screencastFrameAck', { sessionId }).catch(() => {})
+    this.#isDrawing = false
+    const next = this.#next
+    this.#next = undefined
+    if (next) this.#deliver(next)
   }
 
   #leave(): void {
     clearTimeout(this.#resting)
     this.#stop()
     this.#stop = () => {}
-    this.#waitsForDrawing = undefined
+    this.#isDrawing = false
+    this.#next = undefined
   }
 
   #begin(view: EmbeddedView, format: 'png' | 'jpeg'): void {
     this.#format = format
     this.#largeInRow = 0
-    this.#waitsForDrawing = undefined
+    this.#next = undefined
     view.send('Page.startScreencast', { format, quality: 85 }).catch(() => {
       // For a moment a page that leads elsewhere has nothing to show.
       setTimeout(() => {
@@ -85,15 +95,21 @@ export class PagePictures {
     this.#begin(view, format)
   }
 
+  #deliver({ data, sessionId }: Picture): void {
+    this.#isDrawing = true
+    this.#send(data)
+    this.#view?.send('Page.screencastFrameAck', { sessionId }).catch(() => {})
+  }
+
   #take({ data, sessionId }: { data: string; sessionId: number }): void {
-    const picture = Buffer.from(data, 'base64')
-    this.#waitsForDrawing = sessionId
-    this.#send(picture)
+    const picture = { data: Buffer.from(data, 'base64'), sessionId }
+    if (this.#isDrawing) this.#next = picture
+    else this.#deliver(picture)
     const now = performance.now()
     const isMoving = now - this.#lastAt < REST_MS
     this.#lastAt = now
     if (this.#format === 'png') {
-      this.#largeInRow = isMoving && picture.length > LARGE_PNG_BYTES ? this.#largeInRow + 1 : 0
+      this.#largeInRow = isMoving && picture.data.length > LARGE_PNG_BYTES ? this.#largeInRow + 1 : 0
       if (this.#largeInRow >= FILM_PICTURES) this.#change('jpeg')
     } else {
       clearTimeout(this.#resting)

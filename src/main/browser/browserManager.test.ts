@@ -1,0 +1,125 @@
+import { expect, test } from 'vitest'
+import { BrowserController } from './browserController.ts'
+import { BrowserManager } from './browserManager.ts'
+import { StandInView } from './standInView.fixture.ts'
+
+const url = 'https://example.com/'
+
+function createManager() {
+  const views: StandInView[] = []
+  const cleared: string[] = []
+  const manager = new BrowserManager({
+    views: {
+      async open() {
+        views.push(new StandInView())
+        return views.at(-1)!
+      },
+      clear: async (partition) => void cleared.push(partition),
+    },
+    registry: {
+      registerBrowser() {},
+      cleanupBrowsers: async (sessionId, clear) => clear?.(`persist:browser-${sessionId}`),
+    },
+    broadcast() {},
+    sendPicture() {},
+    log: { error() {} },
+    now: () => 1000,
+  })
+  return { manager, views, cleared }
+}
+
+test('each agent has its own tab, and the one in view if that is its own', async () => {
+  const { manager, views, cleared } = createManager()
+  expect(() => manager.readPage('chat')).toThrow('navega primero')
+  // Two calls of one answer.
+  await Promise.all([manager.navigate('chat', url), manager.navigate('chat', url), manager.navigate('chat__a', url)])
+  const tabs = () => manager.listTabs('chat').map(({ tabId, isVisible }) => (isVisible ? `[${tabId}]` : tabId))
+  expect(tabs()).toEqual(['[tab_1_1000]', 'tab_2_1000'])
+  expect(() => manager.requireOwner('chat', 'tab_2_1000')).toThrow('another agent')
+
+  manager.setVisibleTab('chat', 'tab_2_1000')
+  await manager.navigate('chat', `${url}own`)
+  expect(views[0]!.list('Page.navigate')).toContainEqual({ url: `${url}own` })
+  const { tabId } = await manager.tabCreate('chat')
+  manager.setVisibleTab('chat', tabId)
+  await manager.navigate('chat', `${url}new`)
+  expect(views[2]!.list('Page.navigate')).toEqual([{ url: `${url}new` }])
+
+  const deletion = manager.destroySession('chat')
+  await expect(manager.navigate('chat__b', url)).rejects.toThrow('being deleted')
+  await deletion
+  expect([tabs(), cleared]).toEqual([[], ['persist:browser-chat']])
+})
+
+test('a window that the person has opened is in view, and the tab behind it once that closes', async () => {
+  const { manager, views } = createManager()
+  await manager.browse('chat', url)
+  await manager.tabCreate('chat')
+  const { tabId } = await manager.tabCreate('chat')
+  manager.setVisibleTab('chat', 'tab_2_1000')
+  const signIn = views[1]!.open()
+  expect(manager.findVisibleTab('chat')!.controller.view).toBe(signIn)
+  signIn.close()
+  expect(manager.findVisibleTab('chat')!.tabId).toBe('tab_2_1000')
+
+  manager.setVisibleTab('chat', tabId)
+  await manager.navigate('chat', url)
+  views[2]!.open()
+  expect(manager.findVisibleTab('chat')!.tabId).toBe(tabId)
+})
+
+test('only where the person sees the page does it wait for their answer', async () => {
+  const { manager, views } = createManager()
+  await manager.navigate('chat', url)
+  const [view] = views
+  for (const type of ['alert', 'confirm']) view!.play('Page.javascriptDialogOpening', { type, message: 'Sure?' })
+  expect(view!.list('Page.handleJavaScriptDialog')).toEqual([{ accept: true }, { accept: false }])
+  expect(manager.readConsole('chat').entries).toHaveLength(2)
+
+  manager.attach('chat')
+  const reading = manager.readPage('chat')
+  view!.play('Page.javascriptDialogOpening', { type: 'confirm', message: 'Sure?' })
+  await expect(reading).rejects.toThrow('waits for the person')
+  await expect(manager.readPage('chat')).rejects.toThrow('"Sure?"')
+  await manager.requireVisibleTab('chat').controller.answerDialog(true)
+  expect(await manager.readPage('chat')).toEqual({ yaml: '- role: button [ref_1]', refCount: 1 })
+})
+
+test('an element keeps its reference until the page goes, and no other one ever gets it', async () => {
+  const { manager, views } = createManager()
+  await manager.navigate('chat', url)
+  await manager.readPage('chat')
+  expect((await manager.readPage('chat')).yaml).toContain('ref_1')
+  views[0]!.play('Page.frameNavigated', { frame: { id: views[0]!.targetId } })
+  await expect(manager.click('chat', 'ref_1')).rejects.toThrow('Ref "ref_1" stale')
+  expect((await manager.readPage('chat')).yaml).toContain('ref_2')
+})
+
+test.each([
+  [['net::ERR_CONNECTION_RESET', 'net::ERR_INTERNET_DISCONNECTED'], undefined, 3],
+  [
+    Array.from({ length: 3 }, () => 'net::ERR_NAME_NOT_RESOLVED'),
+    'tras 2 reintentos: La página no pudo cargarse: No se pudo resolver la dirección del servidor',
+    3,
+  ],
+  [['net::ERR_CERT_DATE_INVALID'], `Error al navegar a ${url}: La página no pudo cargarse: ERR_CERT_DATE_INVALID`, 1],
+])('loads that fail with %j end with %j', async (failures, message, loads) => {
+  const view = new StandInView()
+  const controller = new BrowserController(view, { isInView: () => false, onChange() {}, onFileChooser() {} })
+  view.failures = [...failures]
+  const result = await controller.navigate(url, { retryDelaysMs: [0, 0] }).catch((error: Error) => error.message)
+  expect(result ?? '').toContain(message ?? '')
+  expect(result === undefined).toBe(message === undefined)
+  expect(view.list('Page.navigate')).toHaveLength(loads)
+})
+
+test('an agent is led into no private network, and a person goes where they like', () => {
+  const view = new StandInView()
+  const controller = new BrowserController(view, { isInView: () => false, onChange() {}, onFileChooser() {} })
+  const request = { requestId: '1', frameId: 'frame', request: { url: 'http://169.254.169.254/latest' } }
+  view.play('Fetch.requestPaused', request)
+  controller.driver = 'agent'
+  view.play('Fetch.requestPaused', request)
+  expect(view.list('Fetch.continueRequest')).toHaveLength(1)
+  expect(view.list('Fetch.failRequest')).toHaveLength(1)
+})

@@ -1,0 +1,57 @@
+import { EventEmitter } from 'node:events'
+import type { EmbeddedView } from '@loomdesk/desktop-shell'
+
+/** A page without a browser. Tests say what becomes of each load, and play what the page does. */
+export class StandInView implements EmbeddedView {
+  static #count = 0
+  readonly targetId = `page ${++StandInView.#count}`
+  readonly sessionId = this.targetId
+  /** What the next loads fail with, such as "net::ERR_CONNECTION_REFUSED". */
+  failures: string[] = []
+  readonly sent: { method: string; parameters: object }[] = []
+  readonly #events = new EventEmitter()
+
+  async send<Result>(method: string, parameters: object = {}): Promise<Result> {
+    this.sent.push({ method, parameters })
+    return this.#answer(method) as Result
+  }
+
+  play(method: string, params: Record<string, unknown>): void {
+    this.#events.emit('event', { method, params, sessionId: this.sessionId })
+  }
+
+  open(): StandInView {
+    const view = new StandInView()
+    this.#events.emit('opened', view)
+    return view
+  }
+
+  close(): void {
+    this.#events.emit('closed', 'The page is closed.')
+  }
+
+  on(name: string, listener: (...details: never[]) => void): () => void {
+    this.#events.on(name, listener as () => void)
+    return () => void this.#events.off(name, listener as () => void)
+  }
+
+  /** The parameters of each command of that name. */
+  list(method: string): object[] {
+    return this.sent.flatMap((command) => (command.method === method ? command.parameters : []))
+  }
+
+  #answer(method: string): object {
+    switch (method) {
+      case 'Page.navigate':
+        return { errorText: this.failures.shift() }
+      case 'Page.getNavigationHistory':
+        return { currentIndex: 0, entries: [] }
+      case 'Page.getFrameTree':
+        return { frameTree: { frame: { id: this.targetId } } }
+      case 'Accessibility.getFullAXTree':
+        return { nodes: [{ nodeId: '1', role: { value: 'button' }, backendDOMNodeId: 7 }] }
+      default:
+        return {}
+    }
+  }
+}

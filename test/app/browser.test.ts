@@ -1,0 +1,100 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { type Application, Computer } from '../support/application.ts'
+import { type Answer, type ModelRequest, startModelServer } from '../support/modelServer/index.ts'
+import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
+import { startShopSite } from './shopSite.ts'
+
+/** Finds the reference that the last outline of the page gives to something of that name. */
+const act = (tool: string, name: string, input: object = {}): Answer => {
+  return ({ turns }: ModelRequest) => {
+    const outline = turns.flatMap(({ results }) => results).findLast(({ text }) => text.includes('RootWebArea'))?.text
+    const ref = new RegExp(`\\[(\\w+)\\]\\n *name: "${name}"`).exec(outline ?? '')?.[1]
+    return { call: tool, input: { ...input, ref } }
+  }
+}
+
+test('a person signs in, their agent orders in the same tab, and only their conversation stays signed in', async () => {
+  const url = await startShopSite()
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  server.play({
+    rest: ['I rest.'],
+    order: [
+      { call: 'tool_search', input: { name: 'browser', load: true } },
+      { call: 'browser_read_page' },
+      act('browser_click', 'Order'),
+      act('browser_click', 'Accept'),
+      act('browser_click', 'Large'),
+      act('browser_type', 'Street', { text: 'new' }),
+      act('browser_type', 'Card', { text: '4711' }),
+      act('browser_click', 'Pay'),
+      act('browser_click', 'Order'),
+      { call: 'browser_read_console' },
+      act('browser_click', 'Thanks'),
+      'I have ordered.',
+    ],
+  })
+  const computer = new Computer()
+  let application = await computer.start()
+  await connectModels(application, server.url)
+  const open = async (text: string) => {
+    const place = { projectPath: computer.folder, environmentId: 'local', mode: 'yolo' } as const
+    const { id } = await ask(application, 'session:create', place)
+    await ask(application, 'session:send', { sessionId: id, text })
+    return id
+  }
+  const listTitles = async (sessionId: string) => {
+    const { tabs } = await ask(application, 'browser:tabList', { sessionId })
+    return tabs.map(({ title, isVisible }) => (isVisible ? `[${title}]` : title)).join(' ')
+  }
+  const browse = async (sessionId: string, title: string) => {
+    await ask(application, 'browser:navigate', { sessionId, url })
+    await expect.poll(() => listTitles(sessionId)).toBe(title)
+  }
+
+  const sessionId = await open('Rest')
+  await showBrowser(application)
+  const { page } = application
+  await page!.getByRole('textbox', { name: 'Address' }).fill(url.replace('http://', ''))
+  await page!.keyboard.press('Enter')
+  await expect.poll(() => listTitles(sessionId)).toBe('[Nobody]')
+  await page!.locator('canvas').click()
+  await expect.poll(() => listTitles(sessionId)).toBe('Nobody [I am Anna]')
+  await page!.locator('canvas').click()
+  await expect.poll(() => listTitles(sessionId)).toBe('[Anna]')
+
+  await ask(application, 'session:send', { sessionId, text: 'Order' })
+  // The agent goes on at once, and the page once the person has answered.
+  await page!.getByText('I have ordered.').waitFor()
+  const answers = server.requests.at(-1)!.turns.flatMap(({ results }) => results.map(({ text }) => text))
+  expect(answers.filter((text) => text.includes('lies above it'))).toHaveLength(1)
+  expect(answers.at(-2)).toMatch(/size Large.*street new.*paid with 4711.*ordered/s)
+  expect(answers.at(-1)).toContain('waits for the person')
+  await page!.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
+  await page!.getByRole('alertdialog').waitFor({ state: 'detached' })
+
+  application.process.kill('SIGTERM')
+  await application.ended()
+  application = await computer.start()
+  const other = await open('Rest')
+  await browse(sessionId, '[Anna]')
+  await browse(other, '[Nobody]')
+
+  // The deletion has begun once the record is gone. The next start finishes it.
+  ask(application, 'session:delete', { sessionId }).catch(() => {})
+  await expect.poll(() => readFileSync(join(computer.dataDir, 'sessions.json'), 'utf8')).not.toContain(sessionId)
+  await application.kill()
+  application = await computer.start()
+  await expect
+    .poll(() => readdirSync(join(computer.appDataDir, 'browser-partitions')))
+    .toEqual([encodeURIComponent(`persist:browser-${other}`)])
+})
+
+async function showBrowser({ page }: Application): Promise<void> {
+  await page!.getByRole('navigation').getByText('Rest', { exact: true }).click()
+  await page!.getByText('I rest.').waitFor()
+  await page!.keyboard.press('Control+Shift+B')
+}
