@@ -1,9 +1,8 @@
 import { createHash } from 'node:crypto'
 import { existsSync, type Stats } from 'node:fs'
 import { copyFile, lstat, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
-import { isPathInside } from '@loomdesk/engine-shared'
+import { isPathInside, resolveDefaultHomeDir } from '@loomdesk/engine-shared'
 import { resolveRealPath } from '../access/index.ts'
 import {
   copyIndex,
@@ -82,7 +81,8 @@ export class ExactRepository {
    * be a hundred gigabytes.
    */
   get isHome(): boolean {
-    return isPathInside(resolveRealPath(this.#folder), resolveRealPath(homedir()))
+    const home = resolveDefaultHomeDir()
+    return home !== undefined && isPathInside(resolveRealPath(this.#folder), resolveRealPath(home))
   }
 
   /** Takes the files in as they are now, ignored ones excepted. */

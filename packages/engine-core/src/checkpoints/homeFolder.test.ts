@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
+import { relative } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { createRepository } from '../../../../test/support/repository.ts'
@@ -26,4 +27,15 @@ test('in a home folder, checkpoints hold what git follows, and no restore remove
   await checkpoints.restore('s', 0)
   expect(read()).toEqual(['old', 'old', 'other'])
   expect(existsSync(`${folder}/.zshrc`)).toBe(true)
+})
+
+test('a project is no home folder because "HOME" names none, and its checkpoints hold all files', async () => {
+  const { folder, git, write } = createRepository(useFolder(), { 'a.txt': 'old' })
+  onTestFinished(() => void vi.unstubAllEnvs())
+  // As "~" would be, for a program that runs in the project.
+  vi.stubEnv('HOME', relative(process.cwd(), `${folder}/~`))
+  write({ 'new.txt': 'mine' })
+  await openLoneCheckpoints(useFolder(), folder).take('s')
+  const ref = git('for-each-ref', '--format=%(refname)', 'refs/tarvo').split('\n')[0] ?? ''
+  expect(git('ls-tree', '-r', '--name-only', ref)).toBe('a.txt\nnew.txt')
 })
