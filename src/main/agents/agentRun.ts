@@ -12,7 +12,7 @@ import { buildSystemPrompt, describeFolder, type SessionManager } from '../sessi
 import { resolveModelOfAccounts } from './agentModels.ts'
 
 /** How an agent has ended, with the number of its steps. */
-export interface AgentEnd extends Pick<TurnEnd, 'finishReason' | 'text'> {
+export interface AgentEnd extends Pick<TurnEnd, 'error' | 'finishReason' | 'text'> {
   iterations: number
 }
 

@@ -205,7 +205,7 @@ export class SubAgents {
       places.leave(root, taskId)
       this.#news.delete(taskId)
     }
-    const { finishReason, text, iterations } = end
+    const { error, finishReason, text, iterations } = end
     const hasFailed = finishReason === 'error'
     const limit = LIMITS[finishReason]
     const reason = hasFailed ? text : limit
@@ -218,7 +218,7 @@ export class SubAgents {
       currentTool: undefined,
       currentTarget: undefined,
       pendingApproval: false,
-      ...(hasFailed ? { errorMessage: text } : { resultText: text, errorMessage: limit }),
+      ...(hasFailed ? { errorMessage: text, failureKind: error?.kind } : { resultText: text, errorMessage: limit }),
     })
     const { tokensIn = 0, tokensOut = 0, costUsd, copy } = tasks.find(taskId) ?? {}
     this.#works.delete(taskId)

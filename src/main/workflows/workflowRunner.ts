@@ -22,7 +22,7 @@ const LONGEST_RESULT = 20_000
 const LONGEST_NAME = 80
 
 /** These pass by themselves, and what the earlier steps have done is not lost meanwhile. */
-const PASSING: readonly (FailureKind | undefined)[] = ['busy', 'connection']
+const PASSING: readonly FailureKind[] = ['busy', 'connection']
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'config' | 'log' | 'now'> {
   workflows: WorkflowStore
@@ -82,9 +82,11 @@ export class WorkflowRunner {
     return this.#findWork(sessionId) !== undefined
   }
 
-  /** Answers false when this process does not work the run off. */
+  /** Answers false when nobody works the run off. */
   pause(runId: string): boolean {
-    return this.#interrupt(this.#works.get(runId), { status: 'paused', pausedBy: 'pause' })
+    if (this.#interrupt(this.#works.get(runId), { status: 'paused', pausedBy: 'pause' })) return true
+    this.#refuseElsewhere(runId)
+    return false
   }
 
   /** The same for a session that a person has stopped. */
@@ -95,11 +97,17 @@ export class WorkflowRunner {
   /** Answers false when there is nothing to stop. */
   stop(runId: string): boolean {
     if (this.#interrupt(this.#works.get(runId), { status: 'cancelled' })) return true
+    this.#refuseElsewhere(runId)
     const stopped = this.#needs.runs.change(runId, ({ status }) =>
       status === 'paused' ? { status: 'cancelled', pausedBy: undefined, error: undefined } : undefined,
     )
     if (stopped) this.#announce(stopped)
     return stopped !== undefined
+  }
+
+  #refuseElsewhere(runId: string): void {
+    if (this.#needs.runs.get(runId)?.status !== 'running') return
+    throw localizedError('Another LoomDesk process works this off. Stop it there.', 'sessionRefusal.ownedElsewhere')
   }
 
   #findWork(sessionId: string): Work | undefined {
@@ -223,10 +231,10 @@ export class WorkflowRunner {
     const { sessions } = this.#needs
     const turn = await sessions.delivery
       .runTurn(sessionId, { prompt, label: 'workflows.step', labelValues }, signal)
-      .catch((error: unknown) => this.#pauseFor(work, error))
+      .catch((error: unknown) => this.#pauseFor(work, signal, error))
     const { end, text, failure, tokensIn, tokensOut, costUsd } = turn
-    if (end === 'stopped') return this.#pauseForStop(work)
-    if (end === 'failed' && PASSING.includes(failure?.kind)) return this.#pauseFor(work, new Error(text))
+    if (end === 'stopped') return this.#pauseFor(work, signal)
+    if (end === 'failed' && isPassing(failure?.kind)) return this.#pauseFor(work, signal, new Error(text))
     if (end !== 'done') throw new Error(text || 'The agent was stopped before it had finished.')
     return { text: text.trim() || (await this.#readLastWords(sessionId)), tokensUsed: tokensIn + tokensOut, costUsd }
   }
@@ -242,26 +250,25 @@ export class WorkflowRunner {
       isOwnChoice(id) ? id : undefined,
     )
     const order = { task, title: nameStep(step), profile, modelId }
-    const {
-      status,
-      resultText = '',
-      errorMessage,
-      ...use
-    } = await this.#needs.agents.runAgent(sessionId, order, signal)
-    if (status === 'cancelled') return this.#pauseForStop(work)
-    if (status !== 'completed') throw new Error(errorMessage ?? resultText)
-    return { text: resultText, tokensUsed: use.tokensIn + use.tokensOut, costUsd: use.costUsd }
+    const end = await this.#needs.agents
+      .runAgent(sessionId, order, signal)
+      .catch((error: unknown) => this.#pauseFor(work, signal, error))
+    const { status, resultText = '', errorMessage, failureKind, tokensIn, tokensOut, costUsd } = end
+    if (status === 'cancelled') return this.#pauseFor(work, signal)
+    const failure = new Error(errorMessage ?? resultText)
+    if (isPassing(failureKind)) return this.#pauseFor(work, signal, failure)
+    if (status !== 'completed') throw failure
+    return { text: resultText, tokensUsed: tokensIn + tokensOut, costUsd }
   }
 
-  /** Whoever stops an agent does not want the next step to begin. */
-  #pauseForStop(work: Work): never {
-    this.#interrupt(work, { status: 'paused', pausedBy: 'stop' })
-    throw new Error('The step was stopped.')
-  }
-
-  #pauseFor(work: Work, error: unknown): never {
-    this.#interrupt(work, { status: 'paused', pausedBy: 'failure', error: formatError(error) })
-    throw error
+  /** Without an error, somebody has stopped the agent, and does not want the next step to begin. */
+  #pauseFor(work: Work, signal: AbortSignal, error?: unknown): never {
+    // Otherwise the run ends already, perhaps with another step that has failed.
+    if (!signal.aborted) {
+      const reason = error === undefined ? { pausedBy: 'stop' as const } : describeFailure(error)
+      this.#interrupt(work, { status: 'paused', ...reason })
+    }
+    throw new Error('The step was not finished.', { cause: error })
   }
 
   /** An agent may have said all before its last tools. */
@@ -295,6 +302,12 @@ export class WorkflowRunner {
   #announce(run: WorkflowRun): void {
     this.#needs.broadcast({ kind: 'workflow-run-updated', sessionId: run.sessionId, payload: toRow(run) })
   }
+}
+
+const describeFailure = (error: unknown) => ({ pausedBy: 'failure' as const, error: formatError(error) })
+
+function isPassing(kind: FailureKind | undefined): boolean {
+  return PASSING.some((passing) => passing === kind)
 }
 
 /** "session" stands for what the session has. */

@@ -47,8 +47,9 @@ test('each step gets what the earlier ones have left, and the conversation names
   const world = await openWorkflow(three)
   const { play, start, until, prompts, invoke, sessionId, project, readRun } = world
   writeFileSync(join(project, 'a.txt'), 'one')
+  const long = 'x'.repeat(30_000)
   play({
-    Look: ['There is a.txt.'],
+    Look: [`There is a.txt. ${long}`],
     Change: [{ call: 'run_commands', input: { commands: ['echo two > a.txt'] } }, 'a.txt says two now.'],
     Check: ['All is well.'],
   })
@@ -57,9 +58,9 @@ test('each step gets what the earlier ones have left, and the conversation names
   expect(readFileSync(join(project, 'a.txt'), 'utf8')).toBe('two\n')
   expect(prompts()[1]).toContain('paso 2 de 3')
   expect(prompts()[1]).toContain('branch: main')
-  expect(prompts().at(-1)).toContain(
-    '### look (inspect)\nThere is a.txt.\n\n### change (implement)\na.txt says two now.',
-  )
+  expect(prompts().at(-1)).toContain('### look (inspect)\nThere is a.txt.')
+  expect(prompts().at(-1)).toMatch(/30016 characters in total.* read_attachment and the id art_/)
+  expect(prompts().at(-1)).toContain('### change (implement)\na.txt says two now.')
   expect(await readRun()).toMatchObject({ completedStepIds: ['look', 'change', 'check'], stepCount: 3 })
   const messages = await invoke('session:readMessages', { sessionId })
   const headings = messages.flatMap(({ metadata }) => (metadata?.labelValues ? [metadata.labelValues] : []))
@@ -88,6 +89,25 @@ test('a stop in the conversation ends no step well, and the run goes on only whe
   expect(prompts()).toHaveLength(2)
   expect(prompts()[1]).toContain('Seen.')
   await expect(start({ runId })).rejects.toThrow('over')
+})
+
+test('steps that were taken back in the conversation are done again', async () => {
+  const { play, start, until, invoke, sessions, sessionId, prompts, readRun } = await openWorkflow(three.slice(0, 2))
+  play({ Look: ['Seen.'], Change: [['Well', { wait: Infinity }]] })
+  const { runId } = await start()
+  await expect.poll(() => prompts().length).toBe(2)
+  await invoke('workflow:run:pause', { sessionId, runId })
+  await until('paused')
+  const [opening] = await invoke('session:readMessages', { sessionId })
+  await expect.poll(() => sessions.activity.isBusy(sessionId)).toBe(false)
+  await sessions.access.change(sessionId, () => sessions.cutConversation(sessionId, opening?.id ?? ''))
+  expect(await readRun()).toMatchObject({ pausedBy: 'pause', completedStepIds: [] })
+  play({ Look: ['Seen again.'], Change: ['Changed.'] })
+  await start({ runId })
+  await until('passed')
+  expect(prompts().at(-1)).toContain('Seen again.')
+  await invoke('session:delete', { sessionId })
+  expect(await readRun()).toBeUndefined()
 })
 
 test('what a person writes meanwhile is answered between two steps, and is no result of any', async () => {
@@ -127,11 +147,15 @@ test.each([
     [{ think: 'Nobody reads this.' }],
     { status: 'failed', error: expect.stringContaining('no dejó respuesta legible') },
   ],
-] as const)('a step that ends with %j fails the run, and none follows', async (answer, end) => {
+  [
+    { fail: 429, message: 'Too many requests.', retryAfter: 3600 },
+    { status: 'paused', pausedBy: 'failure', error: expect.stringContaining('Too many') },
+  ],
+] as const)('after a step that ends with %j none follows', async (answer, end) => {
   const { play, start, until, readRun, prompts } = await openWorkflow(three)
   play({ Look: [answer as AnswerPart] })
   await start()
-  await until('failed')
+  await until(end.status)
   expect(await readRun()).toMatchObject({ ...end, completedStepIds: [] })
   expect(new Set(prompts()).size).toBe(1)
 })

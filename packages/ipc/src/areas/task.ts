@@ -1,4 +1,4 @@
-import type { ProviderMessage } from '@loomdesk/engine-shared/browser'
+import type { FailureKind, ProviderMessage } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 
@@ -49,6 +49,8 @@ export interface TaskSummary {
   taskDescription: string
   resultText?: string
   errorMessage?: string
+  /** Absent where nobody can tell. */
+  failureKind?: FailureKind | undefined
   /** It has worked in a copy of the folder, and its changes are there. */
   copy?: { folder: string; branch: string; /** For the agent that takes them over. */ changes: string }
   detailTruncated?: true
