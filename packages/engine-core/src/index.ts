@@ -191,9 +191,11 @@ export {
 export { type GlobalSettings, GlobalSettingsFile } from './settings/globalSettings.ts'
 export {
   COMMAND_OUTPUT_LIMIT,
+  COMMAND_TIMEOUT_MS,
   createRollingCollector,
   createShellExecutor,
   endProcessTree,
+  executeShellCommands,
   formatRunCommandQuery,
   listProcessTree,
   prepareCommand,

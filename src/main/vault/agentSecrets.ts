@@ -7,7 +7,7 @@ import { MOST_GROUPS, type VaultDocument } from './vaultDocument.ts'
 import type { VaultStore } from './vaultStore.ts'
 
 /** Shorter values cannot be masked without taking ordinary text with them. */
-export const SHORTEST_MASKED_SECRET = 6
+const SHORTEST_MASKED_SECRET = 6
 
 /** Where an agent works, which decides what it may use. */
 export interface AgentPlace {
@@ -179,9 +179,9 @@ export class AgentSecrets {
     return { exists: true, id, name, ...(origin && { origin }), projectScoped: projectId !== undefined } as const
   }
 
-  peekSecret(ref: string, place: AgentPlace): { name: string; origin?: string } {
-    const { name, origin } = findPermitted(this.#entries(), ref, place)
-    return { name, ...(origin && { origin }) }
+  peekSecret(ref: string, place: AgentPlace): { id: string; name: string; origin?: string } {
+    const { id, name, origin } = findPermitted(this.#entries(), ref, place)
+    return { id, name, ...(origin && { origin }) }
   }
 
   async setWebsite({ secret, origin, ...place }: AgentPlace & { secret: string; origin: string }) {

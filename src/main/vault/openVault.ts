@@ -6,12 +6,28 @@ import { type IdentityNeeded, vaultChannels } from '@loomdesk/ipc/areas/vault'
 import { resolveAuthBaseUrl } from '../account/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { World } from '../service/index.ts'
+import type { SessionModule } from '../sessions/index.ts'
+import { AgentSecrets } from './agentSecrets.ts'
 import { canAskForIdentity, confirmIdentity } from './confirmIdentity.ts'
+import { sweepSecretFiles } from './secretFiles.ts'
+import { createSecretTools } from './secretTools.ts'
 import { SecretUsage } from './secretUsage.ts'
 import { createVaultClipboard } from './vaultClipboard.ts'
 import { VaultStore } from './vaultStore.ts'
 
-interface Needs extends Pick<World, 'config' | 'dataDir' | 'log' | 'now' | 'onEvent' | 'resolveAccountId' | 'secrets'> {
+interface Needs extends Pick<
+  World,
+  | 'approvals'
+  | 'artifactStore'
+  | 'config'
+  | 'dataDir'
+  | 'log'
+  | 'now'
+  | 'onEvent'
+  | 'resolveAccountId'
+  | 'secrets'
+  | 'sessions'
+> {
   /** The desktop's. A server without one copies nothing. */
   clipboard?: SystemClipboard
 }
@@ -19,7 +35,9 @@ interface Needs extends Pick<World, 'config' | 'dataDir' | 'log' | 'now' | 'onEv
 /** Opens the vault in which people keep what agents may use and never see. */
 export function openVault(needs: Needs) {
   const { config, onEvent, resolveAccountId } = needs
-  const store = new VaultStore({ ...needs, usage: new SecretUsage(needs) })
+  const usage = new SecretUsage(needs)
+  const store = new VaultStore({ ...needs, usage })
+  const agentSecrets = new AgentSecrets({ current, usage })
   const clipboard = needs.clipboard && createVaultClipboard(needs.clipboard)
   // A change of the setting counts from the next start, as for the account service itself.
   const server = resolveAuthBaseUrl(config.get(authBaseUrl))
@@ -47,7 +65,12 @@ export function openVault(needs: Needs) {
     if (kind === 'auth-status') current()
   })
 
+  const sessionModule: SessionModule = {
+    tools: (sessionId) => createSecretTools({ ...needs, agentSecrets }, sessionId),
+  }
   return {
+    sessionModule,
+    start: () => void sweepSecretFiles(),
     channels: serve(vaultChannels, {
       'vault:status': () => current().status(),
       'vault:create': async (input) => ({ recoveryKey: await current().create(input) }),

@@ -14,6 +14,7 @@ import { Icon, InlineError, ScrollArea, SegmentedControl } from '../ui/index.ts'
 import { AskingAgent } from '../agents/AskingAgent.tsx'
 import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { Markdown } from '../ui/Markdown.tsx'
+import { SecretCall } from '../vault/SecretCall.tsx'
 import { getToolPresenter, readableToolName } from '../../contributions/toolPresenter.ts'
 import { useAnswer } from '../ui/useAnswer.ts'
 import { listPages } from '../ui/webPages.ts'
@@ -203,27 +204,32 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
       </div>
     )
   }
+  const isAboutSecrets = toolName.startsWith('secrets_') && isRecord(input)
   if (command !== undefined) {
     return (
-      // The list scrolls in itself: its beginning and the answers are in sight together, however long it is.
-      <ScrollArea
-        aria-label={toolName}
-        className="mt-3 max-h-[min(24rem,40dvh)] rounded-block border border-border bg-sunken"
-      >
-        <ul className="divide-y divide-border">
-          {(commands ?? [{ command, allowed: false }]).map((entry, index) => (
-            // oxlint-disable-next-line react/no-array-index-key -- a call may run one command twice
-            <li key={index} className="px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap">
-              {showHiddenCharacters(entry.command)}
-              {entry.allowed && (
-                <span className="ml-2 font-sans text-secondary text-subtle">{t('approval.commandAllowed')}</span>
-              )}
-            </li>
-          ))}
-        </ul>
-      </ScrollArea>
+      <>
+        {/* The list scrolls in itself: its beginning and the answers are in sight together, however long it is. */}
+        <ScrollArea
+          aria-label={toolName}
+          className="mt-3 max-h-[min(24rem,40dvh)] rounded-block border border-border bg-sunken"
+        >
+          <ul className="divide-y divide-border">
+            {(commands ?? [{ command, allowed: false }]).map((entry, index) => (
+              // oxlint-disable-next-line react/no-array-index-key -- a call may run one command twice
+              <li key={index} className="px-3 py-2 font-mono text-code wrap-anywhere whitespace-pre-wrap">
+                {showHiddenCharacters(entry.command)}
+                {entry.allowed && (
+                  <span className="ml-2 font-sans text-secondary text-subtle">{t('approval.commandAllowed')}</span>
+                )}
+              </li>
+            ))}
+          </ul>
+        </ScrollArea>
+        {isAboutSecrets && <SecretCall input={input} />}
+      </>
     )
   }
+  if (isAboutSecrets) return <SecretCall input={input} />
   const edit = toolName === 'editor' && isRecord(input) ? editorEdit(input) : undefined
   if (edit) {
     return (

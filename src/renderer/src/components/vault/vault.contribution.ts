@@ -1,6 +1,24 @@
+import { KeyRound } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 
 contribute('vault', {
+  tools: {
+    secretUse: {
+      names: /^secrets_run$/,
+      icon: KeyRound,
+      action: 'vault.work.run',
+      question: 'vault.work.runQuestion',
+      done: 'vault.work.ran',
+    },
+    secretLook: { names: /^secrets_list$/, icon: KeyRound, action: 'vault.work.look', done: 'vault.work.looked' },
+    secretChange: {
+      names: /^secrets_/,
+      icon: KeyRound,
+      action: 'vault.work.change',
+      question: 'vault.work.changeQuestion',
+      done: 'vault.work.changed',
+    },
+  },
   settings: [
     {
       section: 'vault',

@@ -1,4 +1,5 @@
 import type { Gallery } from '../../gallery/gallery.ts'
+import { SecretCall } from './SecretCall.tsx'
 import { LockedVault } from './LockedVault.tsx'
 import { NewVault } from './NewVault.tsx'
 import { RecoveryKeyCard } from './RecoveryKeyCard.tsx'
@@ -16,6 +17,14 @@ export default {
     Locked: <LockedVault />,
     Secrets: <SecretList entries={entries} groups={[work]} onOpen={doNothing} />,
     'No secrets yet': <SecretList entries={[]} groups={[]} onOpen={doNothing} />,
+    'What an agent asks for': (
+      <>
+        <SecretCall input={{ secrets: ['Deploy key · prod', 'Mail'] }} />
+        <SecretCall input={{ secret: 'Mail', replaces: true, website: 'https://mail.example.com' }} />
+        <SecretCall input={{ secret: 'Shop', replaces: false, characters: 24 }} />
+        <SecretCall input={{ secret: 'Mail', website: '*', before: 'https://mail.example.com' }} />
+      </>
+    ),
     'One secret': (
       <SecretPage entry={entries[1]} groups={[work]} knownEnvironments={['dev', 'prod']} onBack={doNothing} />
     ),

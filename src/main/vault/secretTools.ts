@@ -1,0 +1,280 @@
+import {
+  COMMAND_TIMEOUT_MS,
+  createShellExecutor,
+  executeShellCommands,
+  findFolderTarget,
+  type SessionToolFamily,
+} from '@loomdesk/engine-core'
+import {
+  type AgentToolContext,
+  createTool,
+  describeToolCall,
+  findRootSession,
+  type ToolDeclaration,
+  withoutNulls,
+} from '@loomdesk/engine-shared'
+import { z } from 'zod'
+import { describeSecret } from '../../shared/secrets/passwordGenerator.ts'
+import type { World } from '../service/index.ts'
+import type { AgentPlace, AgentSecrets, GenerateRequest } from './agentSecrets.ts'
+import { SecretFiles } from './secretFiles.ts'
+
+interface Needs extends Pick<World, 'approvals' | 'artifactStore' | 'sessions'> {
+  agentSecrets: AgentSecrets
+}
+
+const Text = z.string().trim().min(1)
+const environment = Text.optional().describe('The environment that you work on, such as "prod".')
+
+const RunInput = z.object({
+  command: z.string().regex(/\S/, 'The command is empty.').describe("A command line for the platform's shell."),
+  secrets: z
+    .array(
+      z.object({
+        secret: Text.describe('The id or the name of a secret.'),
+        env: z
+          .string()
+          .regex(/^[A-Za-z_]\w*$/, 'This is no name of a variable.')
+          .optional()
+          .describe('The variable that holds it. Without it, the name of the secret in capitals, as DEPLOY_KEY.'),
+        as: z
+          .enum(['env', 'file'])
+          .default('env')
+          .describe('With "file", the variable holds the path of a file instead.'),
+      }),
+    )
+    .min(1),
+  environment,
+})
+
+const newSecret = {
+  name: Text.max(200),
+  id: Text.optional().describe('Of a secret that gets a new value.'),
+  username: z.string().optional(),
+  origin: Text.optional().describe('The website where it may be entered. "*" for any.'),
+  tags: z.array(Text).optional(),
+  environments: z.array(Text).optional().describe('The only ones for which it may be used.'),
+  regenerate: z.boolean().optional().describe('True to replace the value of a secret that is there.'),
+  environment,
+}
+const count = z.int().min(0).max(64).optional()
+const GenerateInput = z.object({
+  ...newSecret,
+  policy: z
+    .object({
+      kind: z.enum(['password', 'hex', 'base64url']).optional(),
+      length: z.int().min(8).max(256).optional(),
+      minLower: count,
+      minUpper: count,
+      minDigits: count,
+      minSymbols: count,
+      symbols: z.string().optional().describe('Those that may be used. An empty text for none.'),
+      avoidAmbiguous: z.boolean().optional(),
+    })
+    .optional()
+    .describe('What the website demands.'),
+})
+const SaveInput = z.object({ ...newSecret, value: z.string().min(1).max(65_536) })
+const GroupInput = z.object({ secret: Text, group: z.string().max(200).nullish().describe('Without it, none.') })
+const WebsiteInput = z.object({
+  secret: Text,
+  origin: Text.describe('An address, or "*" for any website.'),
+  environment,
+})
+
+/** They ask once they know which secret the call is about. */
+const asking: ToolDeclaration = {
+  owner: 'application',
+  effects: ['write'],
+  targets: () => [],
+  asks: 'itself',
+  secretFields: ['value'],
+  waitsForPerson: true,
+}
+
+/** With these, an agent works with the person's secrets and never sees one. */
+export function createSecretTools(
+  { agentSecrets, approvals, artifactStore, sessions }: Needs,
+  chatId: string,
+): SessionToolFamily {
+  const findFolder = (sessionId: string) =>
+    approvals.findCopy(sessionId) ?? sessions.resolveFolder(findRootSession(sessionId))
+  const placeOf = ({ sessionId }: AgentToolContext, input: { environment?: string | undefined }): AgentPlace => ({
+    projectId: sessions.store.rawRecord(findRootSession(sessionId))?.projectId,
+    sessionId,
+    environment: input.environment,
+  })
+  /** Shows the person what the call is about, with the names of the vault. */
+  const approve = async (toolName: string, declaration: ToolDeclaration, input: object, context: AgentToolContext) => {
+    const { sessionId, signal } = context
+    const facts = describeToolCall(declaration, input)
+    const answer = await approvals.approve({ sessionId, toolName, input, facts, signal })
+    if (!answer.approved) throw new Error(answer.reason || 'The user has refused this.')
+  }
+  const store = async (toolName: string, request: GenerateRequest, context: AgentToolContext) => {
+    const origin = request.origin === undefined ? undefined : toOrigin(request.origin)
+    const target = agentSecrets.peekTarget(request)
+    const { length } =
+      request.value === undefined ? { length: request.policy?.length ?? 24 } : describeSecret(request.value)
+    const website = target.exists ? target.origin : origin
+    const shown = { secret: target.name, replaces: target.exists, ...(website && { website }), characters: length }
+    await approve(toolName, asking, shown, context)
+    // The one that was shown, whatever has got its name since.
+    const id = target.exists ? target.id : undefined
+    const { value, ...stored } = await agentSecrets.generate({ ...request, id, origin })
+    return { ...stored, ...describeSecret(value) }
+  }
+
+  const declareRunning = (sessionId: string): ToolDeclaration => ({
+    owner: 'application',
+    effects: ['run'],
+    targets: () => findFolderTarget(findFolder(sessionId)),
+    commands(input) {
+      const { data } = RunInput.pick({ command: true }).safeParse(withoutNulls(input))
+      return data ? [{ command: data.command }] : []
+    },
+    asks: 'itself',
+    waitsForPerson: true,
+  })
+  return {
+    identity: 'secrets',
+    category: 'workspace',
+    tools: [
+      createTool({
+        name: 'secrets_list',
+        description:
+          "List the passwords, keys and tokens of the user's vault that you may use, by name. Nobody shows you their values: use secrets_run for commands that need one.",
+        inputSchema: z.object({ environment }),
+        declaration: { owner: 'application', effects: ['read'], targets: () => [], parallel: true },
+        execute: async (input, context) => agentSecrets.list(placeOf(context, input)),
+      }),
+      createTool({
+        name: 'secrets_run',
+        description:
+          "Run a command that needs secrets of the user's vault, such as a password, an API key or an SSH key. It finds each in a variable or a file, and you see its output without them. Name the variable in the command, never a value.",
+        inputSchema: RunInput,
+        declaration: declareRunning(chatId),
+        async execute(input, context) {
+          const place = placeOf(context, input)
+          const found = agentSecrets.findForRun(
+            input.secrets.map(({ secret }) => secret),
+            place,
+          )
+          const variables = input.secrets.map(({ env }, index) => env ?? nameVariable(found[index]!.name))
+          const secrets = found.map(({ name, environments }) => [name, ...environments].join(' · '))
+          await approve('secrets_run', declareRunning(context.sessionId), { command: input.command, secrets }, context)
+
+          // Meanwhile the person may have locked the vault, or changed what agents may use.
+          const used = agentSecrets.findForRun(
+            found.map(({ id }) => id),
+            place,
+          )
+          await agentSecrets.recordRun(used, place)
+          const cwd = findFolder(context.sessionId)
+          const shell = createShellExecutor({
+            scope: () => approvals.buildSessionScope(context.sessionId),
+            artifactStore,
+          })
+          const files = new SecretFiles()
+          try {
+            const env = Object.fromEntries(
+              used.map(({ value }, index) => {
+                const variable = variables[index]!
+                return [variable, input.secrets[index]!.as === 'file' ? files.write(variable, value) : value]
+              }),
+            )
+            const runtime = { env, secrets: used.map(({ value }) => value) }
+            const [result] = await executeShellCommands([input.command], {
+              executor: (command, folder, ownContext) => shell(command, folder, ownContext, runtime),
+              cwd,
+              context,
+              timeoutMs: COMMAND_TIMEOUT_MS,
+            })
+            return result
+          } finally {
+            files.remove()
+          }
+        },
+      }),
+      createTool({
+        name: 'secrets_generate',
+        description:
+          'Make a new password, key or token in the vault of the user, or replace one with `regenerate`. You do not see it. The value before it is kept for the user.',
+        inputSchema: GenerateInput,
+        declaration: asking,
+        maxRetries: 0,
+        async execute(input, context) {
+          const stored = await store('secrets_generate', { ...input, ...placeOf(context, input) }, context)
+          const verb = stored.created ? 'Created' : 'Regenerated'
+          const message = `${verb} secret "${stored.name}" (${stored.length} characters). The value is stored in the vault and is not shown.`
+          return { ...stored, message }
+        },
+      }),
+      createTool({
+        name: 'secrets_save',
+        description:
+          'Keep a password, key or token that you know already in the vault of the user, or replace one with `regenerate`.',
+        inputSchema: SaveInput,
+        declaration: asking,
+        maxRetries: 0,
+        async execute(input, context) {
+          const stored = await store('secrets_save', { ...input, ...placeOf(context, input) }, context)
+          const verb = stored.created ? 'Saved' : 'Updated'
+          return { ...stored, message: `${verb} secret "${stored.name}" (${stored.length} characters) in the vault.` }
+        },
+      }),
+      createTool({
+        name: 'secrets_group',
+        description: 'Put a secret of the vault into a group, which is made when there is none of that name.',
+        inputSchema: GroupInput,
+        declaration: { owner: 'application', effects: ['write'], targets: () => [] },
+        maxRetries: 0,
+        async execute({ secret, group: wanted }) {
+          const { id, name, group } = await agentSecrets.setGroup({ secret, group: wanted ?? null })
+          const place = group ? `now in group "${group.name}"` : 'no longer in any group'
+          return { id, name, group: group?.name ?? null, message: `Secret "${name}" is ${place}.` }
+        },
+      }),
+      createTool({
+        name: 'secrets_set_website',
+        description: 'Say on which website a secret of the vault may be entered.',
+        inputSchema: WebsiteInput,
+        declaration: asking,
+        maxRetries: 0,
+        async execute(input, context) {
+          const place = placeOf(context, input)
+          const origin = toOrigin(input.origin)
+          const { id, name, origin: previous } = agentSecrets.peekSecret(input.secret, place)
+          await approve(
+            'secrets_set_website',
+            asking,
+            { secret: name, website: origin, ...(previous && { before: previous }) },
+            context,
+          )
+          const answer = await agentSecrets.setWebsite({ ...place, secret: id, origin })
+          const before = answer.previousOrigin === null ? '' : ` (was ${answer.previousOrigin})`
+          const target = origin === '*' ? 'any website' : origin
+          return { ...answer, message: `Secret "${name}" now works on ${target}${before}.` }
+        },
+      }),
+    ],
+  }
+}
+
+/** Agents give the whole address of a page. */
+function toOrigin(address: string): string {
+  if (address === '*') return address
+  const url = URL.parse(address)
+  if (!url) throw new Error(`"${address}" is no address.`)
+  return url.origin
+}
+
+function nameVariable(name: string): string {
+  const variable = name
+    .normalize('NFKD')
+    .replaceAll(/[^A-Za-z\d]+/g, '_')
+    .replaceAll(/^_|_$/g, '')
+    .toUpperCase()
+  if (variable === '') throw new Error(`El secreto "${name}" no da un nombre de variable válido: indica "env".`)
+  return /^\d/.test(variable) ? `_${variable}` : variable
+}
