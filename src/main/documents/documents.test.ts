@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { hash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { AgentTool } from '@loomdesk/engine-shared'
@@ -167,16 +168,22 @@ test('nobody overwrites what they have not read, and a text keeps its encoding',
   expect(both.map(({ status }) => status).toSorted()).toEqual(['fulfilled', 'rejected'])
 
   const latin = Buffer.from('señal\r\n', 'latin1')
-  write(['docs/latin.txt', latin], ['docs/scan.pdf', 'only text'])
+  const scan = Buffer.from('only text'.repeat(2_000_000))
+  write(['docs/latin.txt', latin], ['docs/scan.pdf', scan])
   const reading = await invoke('documents:read', { ...library, path: 'latin.txt' })
   expect(reading).toMatchObject({ content: 'señal\r\n', mime: 'text/plain', bytes: 7, binary: false })
   await save('latin.txt', 'mañana', reading.digest)
   expect(readFileSync(join(docs, 'latin.txt'))).toEqual(Buffer.from('mañana', 'latin1'))
-  expect(await invoke('documents:read', { ...library, path: 'scan.pdf' })).toMatchObject({ binary: true, content: '' })
-  expect(await invoke('documents:readBinary', { ...library, path: 'scan.pdf' })).toMatchObject({
-    mime: 'application/pdf',
-    contentBase64: Buffer.from('only text').toString('base64'),
+  // Interfaces tell by the digest whether they have to show it anew.
+  const digest = hash('sha256', scan)
+  expect(await invoke('documents:read', { ...library, path: 'scan.pdf' })).toMatchObject({
+    binary: true,
+    content: '',
+    digest,
   })
+  const { contentBase64, ...read } = await invoke('documents:readBinary', { ...library, path: 'scan.pdf' })
+  expect(read).toMatchObject({ mime: 'application/pdf', digest })
+  expect(contentBase64.length).toBe(scan.length / 0.75)
 })
 
 test('patches refer to the text as it was, and one that does not fit keeps all from being written', async () => {

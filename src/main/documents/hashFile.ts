@@ -1,6 +1,6 @@
 import { createHash, hash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
-import { lstat, readFile } from 'node:fs/promises'
+import { type FileHandle, lstat, readFile } from 'node:fs/promises'
 
 const FILES_AT_ONCE = 64
 /** Smaller files are quicker read in one go. */
@@ -8,9 +8,11 @@ const STREAMED_BYTES = 1024 * 1024
 const MAX_KEPT = 100_000
 
 /** The digest of a file of any size. */
-export async function hashFile(path: string): Promise<string> {
+export async function hashFile(file: string | FileHandle): Promise<string> {
   const digest = createHash('sha256')
-  for await (const chunk of createReadStream(path)) digest.update(chunk as Buffer)
+  const stream =
+    typeof file === 'string' ? createReadStream(file) : file.createReadStream({ start: 0, autoClose: false })
+  for await (const chunk of stream) digest.update(chunk as Buffer)
   return digest.digest('hex')
 }
 

@@ -91,7 +91,9 @@ export class OpenLibrary {
     const reading = await readOpenedFile(handle, size, options)
     const common = { path: name, mime, bytes: size, ...(this.isReadOnly && { isReadOnly: true as const }) }
     if (!reading.binary && !isBinaryMime(mime)) return { ...reading, ...common }
-    return { ...reading, ...common, binary: true, truncated: false, content: '' }
+    // The beginning says nothing of the rest. What is larger is not shown, and would take long.
+    const digest = size <= MAX_PANEL_FILE_BYTES ? await hashFile(handle) : reading.digest
+    return { ...reading, ...common, digest, binary: true, truncated: false, content: '' }
   }
 
   async readBinary(path: string, { maxBytes = Infinity } = {}) {

@@ -11,12 +11,11 @@ interface DocumentReadingNeeds<Shown> {
 
 /** What a document is shown from, where that is not its text. It is read again when the file has changed, and only then. */
 export function followDocument<Shown>({ library, source, read }: DocumentReadingNeeds<Shown>): SharedReading<Shown> {
-  let shown: { digest: string; bytes: number; value: Shown } | undefined
+  let shown: { digest: string; value: Shown } | undefined
   return new SharedReading({
     async read() {
-      // Of a very large file, the digest is that of its beginning.
-      const { digest, bytes } = await source.read({ known: shown?.digest })
-      if (shown?.digest !== digest || shown.bytes !== bytes) shown = { digest, bytes, value: await read() }
+      const { digest } = await source.read({ known: shown?.digest })
+      if (shown?.digest !== digest) shown = { digest, value: await read() }
       return shown.value
     },
     follow: (onChange) => followLibrary(library, onChange),

@@ -43,7 +43,7 @@ export function FilePane({ document, path, onClose, onSaveAs, children }: FilePa
     case 'image':
       return (
         <figure className="flex h-full flex-col">
-          <img src={state.dataUrl} alt={path} className="min-h-0 flex-1 object-contain p-4" />
+          <img src={state.dataUrl} alt={path} className="min-h-0 flex-1 object-scale-down p-4" />
           <figcaption className="px-4 py-2 text-secondary text-muted">{t('files.imageReadOnly')}</figcaption>
         </figure>
       )
