@@ -80,6 +80,10 @@ export class BrowserController {
   get viewport(): PageSize {
     return this.#viewport
   }
+  /** Whether the person points at something. */
+  get isPicking(): boolean {
+    return this.#pick !== undefined
+  }
   get dialog(): PageDialog | undefined {
     return this.#dialog
   }

@@ -26,7 +26,7 @@ export class PageInput {
     return this.#inTurn(async () => {
       const isMove = input.type === 'mouseMoved'
       if (!isMove) this.#controller.driver = 'person'
-      if (input.type === 'mousePressed' && input.button === 'left') {
+      if (input.type === 'mousePressed' && input.button === 'left' && !this.#controller.isPicking) {
         const { field } = await this.#readPlace(input)
         // The page would open its list where nobody sees it.
         if (field) return { field }

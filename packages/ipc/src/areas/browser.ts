@@ -97,7 +97,8 @@ export type PageKeyInput = z.input<typeof KeyInput>
 export const browserChannels = {
   /** From now on the window gets pictures of the tab in view. Another session gets none any more. */
   'browser:attach': channel(inWindow, SessionInput).answers<void>(),
-  'browser:detach': channel(inWindow, SessionInput).answers<void>(),
+  /** Without a session, whichever has it: a new page shows none. */
+  'browser:detach': channel(inWindow, SessionInput.partial()).answers<void>(),
   /** The next picture comes once the last one is drawn. */
   'browser:drawn': channel(inWindow, SessionInput).answers<void>(),
   /** Where the page lies in the window. The tab in view gets this size. */

@@ -1,5 +1,6 @@
 import { Globe } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
+import { invoke, isRemoteClient } from '../../ipc/index.ts'
 
 contribute('browser', {
   commands: {
@@ -27,3 +28,6 @@ contribute('browser', {
     },
   ],
 })
+
+// A web page would wait for answers of the page that was here before a reload.
+if (!isRemoteClient) invoke('browser:detach', {}).catch(() => {})

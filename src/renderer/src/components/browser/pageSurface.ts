@@ -32,6 +32,8 @@ const macCommands: Readonly<Record<string, string>> = {
 }
 
 const buttons = ['left', 'middle', 'right', 'back', 'forward'] as const
+/** By the sum of those that are held. */
+const heldButtons = [undefined, 'left', 'right', undefined, 'middle'] as const
 
 /**
  * Shows the page in view as if it stood in the window: draws its pictures, and hands it what the person does there. Answers a
@@ -92,14 +94,16 @@ export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onFi
 
   const readMouse = (type: PageMouseInput['type'], event: MouseEvent): PageMouseInput => {
     const box = canvas.getBoundingClientRect()
+    const isPress = type === 'mousePressed' || type === 'mouseReleased'
     return {
       type,
       x: ((event.clientX - box.x) * size.width) / box.width,
       y: ((event.clientY - box.y) * size.height) / box.height,
       modifiers: readModifiers(event),
-      button: type === 'mouseMoved' || type === 'mouseWheel' ? 'none' : (buttons[event.button] ?? 'none'),
+      // A move names the button that is held, without which it marks no text.
+      button: isPress ? (buttons[event.button] ?? 'none') : (heldButtons[event.buttons] ?? 'none'),
       buttons: event.buttons,
-      clickCount: type === 'mousePressed' || type === 'mouseReleased' ? event.detail : 0,
+      clickCount: isPress ? event.detail : 0,
     }
   }
 
