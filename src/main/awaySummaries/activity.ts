@@ -38,7 +38,7 @@ type EventPlace = Pick<ActivityEvent, 'cursor' | 'eventId' | 'occurredAt' | 'rev
 const MUTATION = /write|edit|patch|delete|move|rename|create|execute|run/i
 const FAILURES: readonly unknown[] = ['tool_execution_failed', 'api_error']
 
-export function agentEventKind(event: SessionStreamEvent): ActivityKind | undefined {
+function agentEventKind(event: SessionStreamEvent): ActivityKind | undefined {
   switch (event.type) {
     case 'message_added':
     case 'iteration_start':

@@ -35,7 +35,7 @@ export function uniqueLinks(events: readonly ActivityEvent[]): AwayLink[] {
 }
 
 /** Goes by the last thing that has happened. */
-export function resolveStatus(events: readonly ActivityEvent[]): AwayStatus {
+function resolveStatus(events: readonly ActivityEvent[]): AwayStatus {
   const last = events.at(-1)
   if (!last) return 'idle'
   const { kind, approvalState, errorCode, jobStatus } = last

@@ -11,7 +11,7 @@ interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
 
 /** Opens what tells devices in one line what a session has done while nobody looked. */
 export function openAwaySummaries({ sessions, log, ...base }: Needs) {
-  const summaries = new AwaySummaries(base)
+  const summaries = new AwaySummaries({ ...base, log })
   const channels = serve(awayChannels, {
     async 'away:summary'({ sessionId, markRead }, { deviceId }) {
       const { state } = sessions.store.requireRecord(sessionId)

@@ -1,7 +1,7 @@
 import type { ContextBudget } from '@loomdesk/engine-shared'
 import { sanitizePath, stableDiagnosticJson } from './sanitizeDiagnosticData.ts'
 
-export const DIAGNOSTIC_SCHEMA_VERSION = 1
+const DIAGNOSTIC_SCHEMA_VERSION = 1
 
 const MAX_STATUS_ENTRIES = 200
 const MAX_COMMIT_ENTRIES = 20
@@ -9,7 +9,7 @@ const MAX_ENTRY_LENGTH = 300
 
 type Probe<Found> = () => Found | Promise<Found>
 
-export interface WorkspaceProbes {
+interface WorkspaceProbes {
   root: string
   /** The root when absent. */
   worktree?: string
@@ -21,7 +21,7 @@ export interface WorkspaceProbes {
   recentCommits: Probe<string | readonly string[]>
 }
 
-export interface WorkspaceCapture {
+interface WorkspaceCapture {
   kind: 'workspace-capture'
   live: false
   capturedAt: string
@@ -43,7 +43,7 @@ interface SnapshotInput {
   capturedAt?: string
 }
 
-export type DiagnosticSnapshot = SnapshotInput & {
+type DiagnosticSnapshot = SnapshotInput & {
   schemaVersion: typeof DIAGNOSTIC_SCHEMA_VERSION
   kind: 'diagnostic-snapshot'
   capturedAt: string

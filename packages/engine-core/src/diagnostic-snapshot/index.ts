@@ -1,7 +1,2 @@
-export {
-  captureWorkspaceSnapshot,
-  createDiagnosticSnapshot,
-  exportDiagnosticBundle,
-  type WorkspaceProbes,
-} from './diagnosticSnapshot.ts'
+export { captureWorkspaceSnapshot, createDiagnosticSnapshot, exportDiagnosticBundle } from './diagnosticSnapshot.ts'
 export { sanitizeDiagnosticData, stableDiagnosticJson } from './sanitizeDiagnosticData.ts'

@@ -4,7 +4,7 @@ import { estimateTokens } from './budget.ts'
 const DIAGNOSTIC_UNCERTAINTIES = ['none', 'low', 'medium', 'high'] as const
 type DiagnosticUncertainty = (typeof DIAGNOSTIC_UNCERTAINTIES)[number]
 
-export interface ContextItem {
+interface ContextItem {
   name: string
   status: string
   /** Why it is not available. */
@@ -25,7 +25,7 @@ export interface ContextInput {
   holdsOthers?: boolean
 }
 
-export interface ContextSection {
+interface ContextSection {
   kind: string
   estimatedTokens: number
   reportedTokens?: number

@@ -80,7 +80,7 @@ function ProviderRow({ provider: { id, name }, isChosen, onChoose }: ProviderRow
       className="aria-disabled:text-muted"
     >
       <span className="truncate">{name}</span>
-      <span className="ml-auto truncate text-secondary text-muted">{fact}</span>
+      <span className="ml-auto shrink-0 text-secondary text-muted">{fact}</span>
       {isChosen && <Icon icon={Check} size="sm" />}
     </ListRow>
   )

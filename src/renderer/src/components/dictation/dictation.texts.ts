@@ -10,7 +10,8 @@ const en = {
 
     command: 'Choose who writes down speech',
     settings: 'Who writes down what you say?',
-    settingsHint: 'What you speak into the composer is sent to this provider, which returns the text.',
+    settingsHint:
+      'What you speak into the composer is sent to this provider, which returns the text. It needs a model for speech, such as “whisper”.',
     manageProviders: 'Model providers',
     noProviders: 'There is no provider yet.',
     asking: 'is being asked',
@@ -53,7 +54,8 @@ const es: typeof en = {
 
     command: 'Elegir quién transcribe la voz',
     settings: '¿Quién transcribe lo que dices?',
-    settingsHint: 'Lo que dictas en el mensaje se envía a este proveedor, que devuelve el texto.',
+    settingsHint:
+      'Lo que dictas en el mensaje se envía a este proveedor, que devuelve el texto. Necesita un modelo para voz, como «whisper».',
     manageProviders: 'Proveedores de modelos',
     noProviders: 'Todavía no hay ningún proveedor.',
     asking: 'consultando',

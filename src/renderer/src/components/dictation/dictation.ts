@@ -36,7 +36,7 @@ const wavProviders = new Set<string>()
 export const dictationOf = storePerKey((draftId) => new Dictation(draftId))
 
 /** What is spoken into one composer. The text goes there, wherever the person is by then. */
-export class Dictation {
+class Dictation {
   readonly state = new Store<DictationState>(idle)
   readonly subscribe = this.state.subscribe
   readonly #draftId: string
