@@ -4,11 +4,12 @@
 import { join } from 'node:path'
 import { launchShell } from '@loomdesk/desktop-shell/launch'
 import { formatError } from '@loomdesk/engine-shared/browser'
-import { getDataDir, prepareDataDir } from './dataDir/index.ts'
+import { getDataDir, nameHome, prepareDataDir } from './dataDir/index.ts'
 
 const launchArguments = process.argv.slice(2)
 
 try {
+  nameHome()
   await prepareDataDir()
   const launch = await launchShell({
     applicationName: 'LoomDesk',

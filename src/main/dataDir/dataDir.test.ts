@@ -3,7 +3,7 @@ import { homedir, userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
-import { getDataDir, getDataPath, prepareDataDir } from './dataDir.ts'
+import { getDataDir, getDataPath, nameHome, prepareDataDir } from './dataDir.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -19,6 +19,13 @@ test('the data directory follows the environment from one call to the next', () 
   vi.stubEnv('LOOMDESK_DATA_DIR', '/custom/data')
   expect(getDataDir()).toBe('/custom/data')
   expect(getDataPath('a', 'b.json')).toBe('/custom/data/a/b.json')
+})
+
+test.skipIf(process.platform === 'win32')('all that looks for the home finds it where "HOME" names no folder', () => {
+  vi.stubEnv('HOME', '~')
+  vi.stubEnv('USERPROFILE', '~')
+  nameHome()
+  expect(homedir()).toBe(userInfo().homedir)
 })
 
 test.skipIf(process.platform === 'win32').each([

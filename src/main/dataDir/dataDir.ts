@@ -1,5 +1,6 @@
 import { chmod, mkdir, readdir } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { homedir } from 'node:os'
+import { isAbsolute, join, resolve } from 'node:path'
 import { resolveDefaultHomeDir } from '@loomdesk/engine-shared'
 
 /**
@@ -24,6 +25,15 @@ export async function prepareDataDir(): Promise<void> {
   const isOurs = !process.env.LOOMDESK_DATA_DIR || (await readdir(folder)).length === 0
   // Some disks know no rights.
   if (isOurs) await chmod(folder, 0o700).catch(() => {})
+}
+
+/**
+ * Names the person's home to all that asks the environment for it, programs that are started included. Where that names no
+ * folder, they would write into the current one, and even the key of all secrets would lie in a project.
+ */
+export function nameHome(): void {
+  const home = resolveDefaultHomeDir()
+  if (home !== undefined && !isAbsolute(homedir())) process.env.HOME = home
 }
 
 /** A path inside the data directory. */

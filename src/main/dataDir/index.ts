@@ -1,1 +1,1 @@
-export { getDataDir, getDataPath, prepareDataDir } from './dataDir.ts'
+export { getDataDir, getDataPath, nameHome, prepareDataDir } from './dataDir.ts'
