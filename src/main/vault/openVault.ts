@@ -12,6 +12,7 @@ import { canAskForIdentity, confirmIdentity } from './confirmIdentity.ts'
 import { sweepSecretFiles } from './secretFiles.ts'
 import { createSecretTools } from './secretTools.ts'
 import { SecretUsage } from './secretUsage.ts'
+import { SopsImport } from './sopsImport.ts'
 import { createVaultClipboard } from './vaultClipboard.ts'
 import { VaultStore } from './vaultStore.ts'
 
@@ -38,6 +39,7 @@ export function openVault(needs: Needs) {
   const usage = new SecretUsage(needs)
   const store = new VaultStore({ ...needs, usage })
   const agentSecrets = new AgentSecrets({ current, usage })
+  const sops = new SopsImport({ vault: store, now: needs.now })
   const clipboard = needs.clipboard && createVaultClipboard(needs.clipboard)
   // A change of the setting counts from the next start, as for the account service itself.
   const server = resolveAuthBaseUrl(config.get(authBaseUrl))
@@ -88,6 +90,14 @@ export function openVault(needs: Needs) {
           if (!clipboard) throw localizedError('There is no clipboard to copy to.', 'vault.errors.clipboard')
           return clipboard.copy(vault.reveal(id))
         }),
+      async 'vault:sopsPreview'({ directory }) {
+        current()
+        return sops.prepare(directory)
+      },
+      async 'vault:sopsImport'({ previewId, ids }) {
+        current()
+        return { imported: await sops.import(previewId, ids) }
+      },
       'vault:groupList': () => current().listGroups(),
       'vault:groupCreate': ({ name }) => current().createGroup(name),
       'vault:groupDelete': async ({ id }) => ({ ungrouped: await current().deleteGroup(id) }),

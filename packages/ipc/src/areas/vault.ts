@@ -76,6 +76,12 @@ export interface ListedVaultEntry extends VaultEntrySummary {
   usesLast24h?: number
 }
 
+/** Sections of encrypted notes that can become entries. They can be imported once, within five minutes. */
+export interface SopsPreview {
+  id: string
+  sections: { id: string; name: string; file: string }[]
+}
+
 /** Whoever is at the screen has to show first who they are: with "vault:identify". */
 export interface IdentityNeeded {
   identityNeeded: true
@@ -110,6 +116,9 @@ export const VaultSetAgentAccessInput = z.strictObject({ ids: z.array(z.uuid()).
 export const VaultGroupCreateInput = VaultGroup.pick({ name: true }).strict()
 export const VaultGroupDeleteInput = EntryInput
 
+export const VaultSopsPreviewInput = z.strictObject({ directory: z.string().min(1) })
+export const VaultSopsImportInput = z.strictObject({ previewId: z.uuid(), ids: z.array(z.uuid()).min(1).max(5000) })
+
 /** Everything here is for the window alone. */
 export const vaultChannels = {
   'vault:status': channel(inWindow, z.undefined()).answers<VaultStatus>(),
@@ -133,6 +142,9 @@ export const vaultChannels = {
   'vault:groupCreate': channel(inWindow, VaultGroupCreateInput).answers<VaultGroup>(),
   /** Its entries stay, without a group. */
   'vault:groupDelete': channel(inWindow, VaultGroupDeleteInput).answers<{ ungrouped: number }>(),
+  /** Decrypts the notes in a folder with the person's `sops`. */
+  'vault:sopsPreview': channel(inWindow, VaultSopsPreviewInput).answers<SopsPreview>(),
+  'vault:sopsImport': channel(inWindow, VaultSopsImportInput).answers<{ imported: number }>(),
 } satisfies ChannelArea<'vault'>
 
 declare module '../contract.ts' {

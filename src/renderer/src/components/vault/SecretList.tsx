@@ -9,6 +9,7 @@ import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, cn, Icon, IconButton, SearchInput } from '../ui/index.ts'
 import { GroupsCard } from './GroupsCard.tsx'
+import { ImportCard } from './ImportCard.tsx'
 import { readFields, toInput } from './secretFields.ts'
 import { SecretRow } from './SecretRow.tsx'
 import { useOwner } from './useOwner.tsx'
@@ -86,6 +87,7 @@ export function SecretList({ entries, groups, from, onOpen }: SecretListProps) {
         </DropPlace>
       ))}
       <GroupsCard groups={groups} entries={entries} />
+      <ImportCard />
       {question}
     </div>
   )

@@ -1,0 +1,54 @@
+import { constants } from 'node:fs'
+import { open, readdir, realpath } from 'node:fs/promises'
+import { join, relative, sep } from 'node:path'
+import { localizedError } from '@loomdesk/ipc'
+import { MOST_SOPS_BYTES } from './decryptSops.ts'
+
+const MOST_FOLDER_ENTRIES = 10_000
+const MOST_FILES = 100
+
+export interface SopsFile {
+  path: string
+  /** From the folder that was searched. */
+  name: string
+}
+
+/** Finds encrypted notes in a folder, whose path has no links in it. It follows none. */
+export async function findSopsFiles(root: string, ending = '.enc.md'): Promise<SopsFile[]> {
+  const found: SopsFile[] = []
+  let seen = 0
+  const walk = async (folder: string): Promise<void> => {
+    const real = await realpath(folder)
+    if (real !== root && !real.startsWith(root.endsWith(sep) ? root : root + sep)) {
+      throw localizedError('Import path left the selected directory.', 'vault.errors.sopsFolder')
+    }
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      if (++seen > MOST_FOLDER_ENTRIES) {
+        throw localizedError('Selected directory is too large.', 'vault.errors.sopsTooMany')
+      }
+      if (entry.name === '.git' || entry.isSymbolicLink()) continue
+      const path = join(folder, entry.name)
+      if (entry.isDirectory()) await walk(path)
+      else if (entry.isFile() && entry.name.endsWith(ending)) found.push({ path, name: relative(root, path) })
+      if (found.length > MOST_FILES) {
+        throw localizedError('Import supports at most 100 encrypted files.', 'vault.errors.sopsTooMany')
+      }
+    }
+  }
+  await walk(root)
+  return found.toSorted((a, b) => a.name.localeCompare(b.name))
+}
+
+/** Fails for a link that has taken the file's place. */
+export async function readSopsFile({ path }: SopsFile): Promise<Buffer> {
+  // Windows has no such flag, and links there need an administrator.
+  const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
+  try {
+    if ((await file.stat()).size > MOST_SOPS_BYTES) {
+      throw localizedError('The selected encrypted file is too large.', 'vault.errors.sopsSize')
+    }
+    return await file.readFile()
+  } finally {
+    await file.close()
+  }
+}
