@@ -30,9 +30,9 @@ export class StandInView implements EmbeddedView {
     this.#events.emit('closed', 'The page is closed.')
   }
 
-  on(name: string, listener: (...details: never[]) => void): () => void {
-    this.#events.on(name, listener as () => void)
-    return () => void this.#events.off(name, listener as () => void)
+  on(name: string, listener: () => void): () => void {
+    this.#events.on(name, listener)
+    return () => void this.#events.off(name, listener)
   }
 
   /** The parameters of each command of that name. */

@@ -63,6 +63,8 @@ export interface PageReaction {
 const inWindow = { permission: LOCAL, remote: 'local-only' } as const
 
 const TabInput = SessionInput.extend({ tabId: z.string().min(1) })
+/** Megabytes are long, and a closer check takes seconds for them. */
+const picture = z.string().regex(/^[\w+/]+=*$/)
 const length = z.number().positive().max(10_000)
 const Size = z.strictObject({ width: length, height: length })
 
@@ -130,7 +132,7 @@ export const browserChannels = {
   'browser:pickElement': channel(inWindow, SessionInput).answers<{ ref: string; description: string } | null>(),
   'browser:cancelPickElement': channel(inWindow, SessionInput).answers<void>(),
   'browser:screenshot': channel(inWindow, SessionInput).answers<{ pngBase64: string }>(),
-  'browser:saveAnnotation': channel(inWindow, SessionInput.extend({ pngBase64: z.base64() })).answers<{
+  'browser:saveAnnotation': channel(inWindow, SessionInput.extend({ pngBase64: picture })).answers<{
     path: string
   }>(),
 
