@@ -190,6 +190,19 @@ test('other agents do their steps side by side, and a loop ends when its words a
   expect(await invoke('task:list', { sessionId })).toHaveLength(3)
 })
 
+test('a workflow of its own profile leaves the session as it is', async () => {
+  const { play, invoke, until, sessionId, asked } = await openWorkflow([step('Look')])
+  const profile = { name: 'Reader', description: 'Reads', models: [], systemPrompt: 'You only read.' }
+  await invoke('profile:save', { profile: { ...profile, scope: 'global' } })
+  const fields = { id: 'read', version: 1, name: 'Read', profileId: 'Reader', modelId: 'session' }
+  await invoke('workflow:save', { ...fields, steps: [step('Look')] })
+  play({ Look: ['Seen.'] })
+  await invoke('workflow:run', { sessionId, workflowId: 'read', version: 1 })
+  await until('passed')
+  expect(JSON.stringify(asked()[0]?.body)).toContain('You only read.')
+  expect(await invoke('task:list', { sessionId })).toMatchObject([{ agentName: 'Reader', status: 'completed' }])
+})
+
 test('a plan that goes on by itself waits for the workflow, and goes on after it', async () => {
   const { play, start, until, invoke, sessionId, prompts, readTexts } = await openWorkflow([
     step('Look'),
