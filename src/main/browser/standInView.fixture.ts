@@ -30,9 +30,10 @@ export class StandInView implements EmbeddedView {
     this.#events.emit('closed', 'The page is closed.')
   }
 
-  on(name: string, listener: () => void): () => void {
-    this.#events.on(name, listener)
-    return () => void this.#events.off(name, listener)
+  on(name: string, listener: (detail: never) => void): () => void {
+    const untyped = listener as (detail: unknown) => void
+    this.#events.on(name, untyped)
+    return () => void this.#events.off(name, untyped)
   }
 
   /** The parameters of each command of that name. */
