@@ -159,7 +159,7 @@ function OlderVersions({ rows, canRun, onRun, onEdit, onRemove, onCompare }: Old
         <ul className="mt-1 ml-6 flex flex-col gap-1">
           {rows.map((row) => (
             <li key={row.version} className="flex flex-wrap items-center gap-x-1">
-              <span className="mr-auto text-muted tabular-nums">
+              <span className="mr-auto text-muted tabular-nums max-sm:w-full">
                 {t('workflows.version', { version: row.version })} ·{' '}
                 {t('workflows.stepCount', { count: listObjectives(row).length })}
               </span>
@@ -189,9 +189,18 @@ function OlderVersions({ rows, canRun, onRun, onEdit, onRemove, onCompare }: Old
 function Comparison({ from, to, onClose }: { from: WorkflowRow; to: WorkflowRow; onClose(): void }) {
   const { t } = useTranslation()
   const [before, after] = [listObjectives(from), listObjectives(to)]
+  /** Those that stood there until the next one that is left. */
+  const listRemoved = (place: number) => {
+    const rest = before.slice(place)
+    const end = rest.findIndex((text) => after.includes(text))
+    return rest.slice(0, end === -1 ? undefined : end).map((text) => ({ mark: '−', text }))
+  }
   const lines = [
-    ...before.filter((objective) => !after.includes(objective)).map((text) => ({ mark: '−', text })),
-    ...after.map((text) => ({ mark: before.includes(text) ? '' : '+', text })),
+    ...listRemoved(0),
+    ...after.flatMap((text) => {
+      const place = before.indexOf(text)
+      return place === -1 ? [{ mark: '+', text }] : [{ mark: '', text }, ...listRemoved(place + 1)]
+    }),
   ]
   const versions = { from: from.version, to: to.version }
   return (
