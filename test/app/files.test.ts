@@ -102,6 +102,12 @@ test('what a person writes in a file outlives the agent that changes it, the clo
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'ours.md' }).waitFor()
   await page.getByText('Still Mine: Open at eight.').waitFor()
+  // A new one waits for its first words.
+  await sidebar.getByRole('button', { name: 'drafts', exact: true }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'New document' }).click()
+  await page.getByRole('dialog').getByRole('textbox').fill('new.md')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'drafts/new.md' }))).toBe(true)
   await goToFile(page, 'discount')
 
   // The file closes, and not the application. What is not saved stays until the person gives it up.

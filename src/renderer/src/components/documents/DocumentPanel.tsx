@@ -151,6 +151,7 @@ function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | und
   const document = openText(source)
   const reading = useRef<HTMLDivElement>(null)
   const [isEditing, setEditing] = useState(false)
+  const [wasBlank, setBlank] = useState(false)
   const kind = useStore(document, (state) => state.kind)
   const isWritable = useStore(document, (state) => state.kind === 'text' && !state.isReadOnly)
   const isUnsaved = useStore(document, (state) => state.kind === 'text' && state.isUnsaved)
@@ -158,7 +159,13 @@ function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | und
     if (document.getState().kind !== 'reading') void document.refresh()
     return followLibrary(library, () => void document.refresh())
   }, [library, document])
+  const isBlank = useStore(document, (state) => state.kind === 'text' && !state.isReadOnly && state.saved.length === 0)
   useSaving(isWritable ? document : undefined)
+  // There is nothing to read in it yet.
+  if (isBlank && !wasBlank) {
+    setBlank(true)
+    setEditing(true)
+  }
 
   const readPicture = useCallback((picture: string) => documentLibrarySource(library, picture).readPicture(), [library])
   const edit = (findLine: (lines: number) => number) => {

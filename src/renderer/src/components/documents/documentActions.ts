@@ -4,7 +4,9 @@ import type { Workbench } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { getDroppedFilePath, invoke } from '../../ipc/index.ts'
 import { pushToast, tellFailure } from '../../store/index.ts'
+import { focusText } from '../files/focusFile.ts'
 import { DeleteDocumentDialog } from './DeleteDocumentDialog.tsx'
+import { documentLibrarySource } from './documentSource.ts'
 import { libraryTreeOf } from './libraryTree.ts'
 import { followMovedDocument, openDocument } from './openDocuments.ts'
 
@@ -34,13 +36,17 @@ export function documentActions(workbench: Workbench, library: DocumentLibrary) 
     async create(folder = ''): Promise<void> {
       const path = await askPath(folder, { title: t('documents.newFile'), label: t('documents.newFilePrompt') })
       if (path === undefined) return
-      const isDone = await change(
-        invoke('documents:write', { ...library, path, content: '' }),
-        t('documents.notCreated'),
-      )
-      if (!isDone) return
+      const place = { ...library, path }
+      const isWorkbook = /\.xlsx$/i.test(path)
+      const created = isWorkbook
+        ? invoke('documents:writeSpreadsheet', { ...place, sheets: [{ name: t('documents.firstSheet'), cells: [] }] })
+        : invoke('documents:write', { ...place, content: '' })
+      if (!(await change(created, t('documents.notCreated')))) return
       libraryTreeOf(library).openWayTo(path)
       openDocument(workbench, { library, path })
+      if (isWorkbook) return
+      const { openDocument: openText } = await import('../files/fileDocuments.ts')
+      focusText(openText(documentLibrarySource(library, path)))
     },
     async createFolder(folder = ''): Promise<void> {
       const path = await askPath(folder, { title: t('documents.newFolder'), label: t('documents.newFolderPrompt') })
