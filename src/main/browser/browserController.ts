@@ -431,7 +431,9 @@ export class BrowserController {
 
   /** What an agent's step leads to is checked, also where a redirect or a frame leads on. The person may go anywhere. */
   #decideRequest({ requestId, request, frameId }: PausedRequest, sessionId: string): void {
-    const verdict = this.driver === 'agent' && /^https?:/.test(request.url) ? validateUrlSsrf(request.url) : undefined
+    // What these hold has come from a page that was checked.
+    const isInner = /^(about|blob|data):/.test(request.url)
+    const verdict = this.driver === 'agent' && !isInner ? validateUrlSsrf(request.url) : undefined
     const isOpen = verdict?.allowed !== false
     if (verdict?.allowed === false) {
       const refusal = `Navegación bloqueada por seguridad: ${verdict.reason}`

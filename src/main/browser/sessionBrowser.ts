@@ -98,7 +98,7 @@ export class SessionBrowser {
     return {
       tabId,
       ...state,
-      title: ownTitle ?? (title || 'Nueva Pestaña'),
+      title: ownTitle ?? (title || URL.parse(state.url)?.host || 'Nueva Pestaña'),
       hasOwnTitle: ownTitle !== undefined,
       ownerAgentKey,
       isVisible: tabId === this.#visibleTabId,

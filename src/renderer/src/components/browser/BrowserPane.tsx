@@ -60,6 +60,8 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
     const { path } = await invoke('browser:keepDownload', { sessionId, downloadId })
     pushToast({ title: t('browser.kept'), description: path })
   }
+  const nameOf = ({ title, hasOwnTitle, url }: BrowserTab) =>
+    hasOwnTitle || !/^(about:blank)?$/.test(url) ? title : t('browser.newTab')
   /** Every other key is for the page. */
   const leave = (event: KeyboardEvent) => {
     if (!keybindings.browser || shortcutFromKeyboardEvent(event.nativeEvent) !== keybindings.browser) return
@@ -72,7 +74,7 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
     <div className="flex h-full flex-col bg-canvas" onKeyDownCapture={leave}>
       <ClosableTabs
         label={t('browser.tabs')}
-        tabs={tabs.map((one) => ({ id: one.tabId, name: one.title, title: one.url, mark: <TabMark tab={one} /> }))}
+        tabs={tabs.map((one) => ({ id: one.tabId, name: nameOf(one), title: one.url, mark: <TabMark tab={one} /> }))}
         active={tab?.tabId}
         nameClosing={(title) => t('browser.closeTab', { title })}
         onChoose={(tabId) => run(invoke('browser:tabSelect', { sessionId, tabId }))}

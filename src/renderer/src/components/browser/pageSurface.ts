@@ -79,6 +79,9 @@ export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onFi
     void invoke('browser:setBounds', { sessionId, ...bounds })
   })
   resizing.observe(place)
+  const askForNext = () => {
+    if (!ending.signal.aborted) void invoke('browser:drawn', { sessionId })
+  }
   const stopPictures = onPicture(async (data) => {
     try {
       const picture = await createImageBitmap(new Blob([data]))
@@ -87,8 +90,10 @@ export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onFi
       context.drawImage(picture, 0, 0)
       picture.close()
     } finally {
-      // Only now the next one may come: a slow window gets fewer pictures, never old ones.
-      if (!ending.signal.aborted) void invoke('browser:drawn', { sessionId })
+      // Only now the next one may come: a slow window gets fewer pictures, never old ones, and one that nobody sees none.
+      if (document.hidden)
+        document.addEventListener('visibilitychange', askForNext, { once: true, signal: ending.signal })
+      else askForNext()
     }
   })
 
