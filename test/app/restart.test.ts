@@ -64,9 +64,9 @@ test('after a restart, the list and the conversations tell what happened, and wh
   await page.getByText('The end.').waitFor()
 })
 
-test('a session that is deleted from a second process stops at once', async () => {
+test('a session with a workflow that is deleted from a second process stops at once', async () => {
   const { computer, application, projectPath } = await prepareComputer({
-    'watch the file': [[{ call: 'run_commands', input: { commands: ['tail -f $PWD/watched.txt'] } }]],
+    'objective: watch the file': [[{ call: 'run_commands', input: { commands: ['tail -f $PWD/watched.txt'] } }]],
   })
   const log = join(projectPath, 'watched.txt')
   writeFileSync(log, '')
@@ -75,7 +75,10 @@ test('a session that is deleted from a second process stops at once', async () =
     environmentId: 'local',
     mode: 'yolo',
   })
-  await ask(application, 'session:send', { sessionId, text: 'Watch the file' })
+  const step = { id: 'watch', kind: 'inspect', objective: 'Watch the file', maxIterations: 5 } as const
+  const workflow = { id: 'watch', version: 1, name: 'Watch', profileId: 'session', modelId: 'session', steps: [step] }
+  await ask(application, 'workflow:save', workflow)
+  const { runId } = await ask(application, 'workflow:run', { sessionId, workflowId: 'watch', version: 1 })
   const isWatched = () => computer.listProcesses(log).length > 0
   await expect.poll(isWatched).toBe(true)
 
@@ -83,6 +86,8 @@ test('a session that is deleted from a second process stops at once', async () =
   otherComputer.useStandInBrowser()
   const other = await otherComputer.start()
   expect(await ask(other, 'session:list')).toMatchObject([{ id: sessionId, state: 'running' }])
+  expect(await ask(other, 'workflow:run:list', { sessionId })).toMatchObject([{ runId, status: 'running' }])
+  await expect(ask(other, 'workflow:run:pause', { sessionId, runId })).rejects.toThrow('Another LoomDesk process')
   const deletion = ask(other, 'session:delete', { sessionId })
   await expect.poll(isWatched, { timeout: 30_000 }).toBe(false)
   expect(await deletion).toEqual({ failures: [] })
