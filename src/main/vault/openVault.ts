@@ -15,6 +15,7 @@ import { SecretUsage } from './secretUsage.ts'
 import { SopsImport } from './sopsImport.ts'
 import { createVaultClipboard } from './vaultClipboard.ts'
 import { VaultStore } from './vaultStore.ts'
+import { createVaultTools } from './vaultTools.ts'
 
 interface Needs extends Pick<
   World,
@@ -68,7 +69,10 @@ export function openVault(needs: Needs) {
   })
 
   const sessionModule: SessionModule = {
-    tools: (sessionId) => createSecretTools({ ...needs, agentSecrets }, sessionId),
+    tools: (sessionId) => [
+      createSecretTools({ ...needs, agentSecrets }, sessionId),
+      createVaultTools({ ...needs, current }),
+    ],
   }
   return {
     sessionModule,

@@ -17,19 +17,23 @@ export function SecretCall({ input }: { input: Record<string, unknown> }) {
             <li key={name}>{showHiddenCharacters(name)}</li>
           ))}
         </ul>
-        <p className="mt-1 text-pretty text-muted">{t('vault.agentAllowedHint')}</p>
+        <p className="mt-1 text-pretty text-muted">{t('vault.call.risk')}</p>
       </div>
     )
   }
   const name = read('secret') ?? ''
   const website = read('website')
   const before = read('before')
+  const group = read('group')
+  // Only sorting says nothing of a website or a value.
+  const isSorted = website === undefined && input.replaces === undefined
   const facts = [
     input.replaces === undefined && name,
     input.replaces === true && t('vault.call.replaces', { name }),
     input.replaces === false && t('vault.call.creates', { name, count: Number(input.characters) }),
     website === '*' && t('vault.call.anyWebsite'),
     website !== undefined && website !== '*' && t('vault.call.website', { website }),
+    isSorted && (group ? t('vault.call.group', { group }) : t('vault.call.noGroup')),
     before !== undefined && t('vault.call.websiteBefore', { website: before }),
   ]
   return (

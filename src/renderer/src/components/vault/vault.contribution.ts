@@ -10,9 +10,14 @@ contribute('vault', {
       question: 'vault.work.runQuestion',
       done: 'vault.work.ran',
     },
-    secretLook: { names: /^secrets_list$/, icon: KeyRound, action: 'vault.work.look', done: 'vault.work.looked' },
+    secretLook: {
+      names: /^(?:secrets|loom_vault)_list$/,
+      icon: KeyRound,
+      action: 'vault.work.look',
+      done: 'vault.work.looked',
+    },
     secretChange: {
-      names: /^secrets_/,
+      names: /^(?:secrets|loom_vault)_/,
       icon: KeyRound,
       action: 'vault.work.change',
       question: 'vault.work.changeQuestion',

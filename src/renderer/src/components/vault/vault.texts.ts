@@ -80,6 +80,9 @@ const en = {
     deleteHint: 'It cannot be brought back, nor can its earlier secrets.',
     call: {
       gets: 'The command gets these secrets:',
+      risk: 'The agent does not see them, but the command can send them away or write them into a file.',
+      group: 'Into the group “{{group}}”',
+      noGroup: 'Out of its group',
       creates_one: 'Makes the secret “{{name}}”, with one character.',
       creates_other: 'Makes the secret “{{name}}”, with {{count}} characters.',
       replaces: 'Gives “{{name}}” another value. The present one is kept for you.',
@@ -248,6 +251,9 @@ const es: typeof en = {
     deleteHint: 'No se puede recuperar, y sus secretos anteriores tampoco.',
     call: {
       gets: 'La orden recibe estos secretos:',
+      risk: 'El agente no los ve, pero la orden puede enviarlos o escribirlos en un archivo.',
+      group: 'Al grupo «{{group}}»',
+      noGroup: 'Fuera de su grupo',
       creates_one: 'Crea el secreto «{{name}}», de un carácter.',
       creates_other: 'Crea el secreto «{{name}}», de {{count}} caracteres.',
       replaces: 'Da otro valor a «{{name}}». El actual se guarda para ti.',
