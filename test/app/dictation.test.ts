@@ -61,4 +61,11 @@ test('what is spoken to one session waits there, also after a failure, and the m
   await expect.poll(() => field.inputValue()).toBe('')
   await open('First')
   await expect.poll(() => field.inputValue()).toBe('Add a test.')
+
+  // Whoever holds the button speaks until they release it.
+  await page.getByRole('button', { name: 'Speak' }).hover()
+  await page.mouse.down()
+  await page.getByText('0:01').waitFor()
+  await page.mouse.up()
+  await expect.poll(() => field.inputValue()).toBe('Add a test. Add a test.')
 })

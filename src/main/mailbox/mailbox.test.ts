@@ -10,7 +10,8 @@ test('what a session is sent waits until it was read, and no session floods anot
   const { id: messageId } = await send('Look at line 3.')
   await world.restart()
   expect(await list()).toMatchObject([{ sourceSessionId, text: 'Look at line 3.', status: 'queued' }])
-  await invoke('session:markMessageRead', { sessionId: targetSessionId, messageId })
+  const read = await invoke('session:markMessageRead', { sessionId: targetSessionId, messageId })
+  expect(read).toMatchObject({ text: 'Look at line 3.', status: 'read' })
   expect([await list(), await list(true)]).toMatchObject([[], [{ status: 'read' }]])
 
   const itself = { sourceSessionId, targetSessionId: sourceSessionId, text: 'Hello' }

@@ -69,7 +69,8 @@ export class SessionMailbox {
     return includeRead ? own : own.filter(({ status }) => status === 'queued')
   }
 
-  async markRead(messageId: string, sessionId: string): Promise<void> {
+  /** Answers the message, unless the session has none with the id. */
+  async markRead(messageId: string, sessionId: string): Promise<SessionMessage | undefined> {
     await this.#change(sessionId, (messages) => {
       const marked = messages.map((message) =>
         message.id === messageId && message.targetSessionId === sessionId
@@ -80,6 +81,7 @@ export class SessionMailbox {
       const old = new Set(read.slice(0, -KEPT_READ))
       return marked.filter((message) => !old.has(message))
     })
+    return this.list(sessionId, true).find(({ id }) => id === messageId)
   }
 
   /** Nobody is there any more who would want to hear of it. */

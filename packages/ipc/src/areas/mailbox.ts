@@ -34,7 +34,7 @@ export const mailboxChannels = {
   'session:markMessageRead': channel(
     { permission: LOCAL, remote: ofSession('write') },
     SessionInput.extend({ messageId: id }),
-  ).answers<void>(),
+  ).answers<SessionMessage | undefined>(),
 } satisfies ChannelArea<'session'>
 
 declare module '../contract.ts' {

@@ -3,7 +3,7 @@ import { useContext, useEffect, useRef, useState, type MouseEvent, type PointerE
 import { WorkbenchContext } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useConfigValue, useStore } from '../../store/index.ts'
-import { Button, Icon, IconButton, Tooltip } from '../ui/index.ts'
+import { Button, cn, Icon, Tooltip } from '../ui/index.ts'
 import { dictationOf } from './dictation.ts'
 import { DictationSettingsDialog } from './DictationSettingsDialog.tsx'
 
@@ -53,20 +53,20 @@ export function DictationButton({ draftId }: { draftId: string }) {
     // A finger that rests asks for no menu.
     onContextMenu: (event: MouseEvent) => event.preventDefault(),
   }
-  if (isFree) return <IconButton icon={Mic} label={t('dictation.speak')} className="touch-none" {...handlers} />
-  const label = t(isOn ? 'dictation.stop' : 'dictation.cancel')
+  const label = t(isFree ? 'dictation.speak' : isOn ? 'dictation.stop' : 'dictation.cancel')
   return (
     <Tooltip content={label}>
-      <Button variant="secondary" aria-label={label} className="touch-none px-2 text-accent tabular-nums" {...handlers}>
+      {/* The same one in each state, or the press that begins would have no end. */}
+      <Button
+        variant={isFree ? 'ghost' : 'secondary'}
+        aria-label={isFree ? label : undefined}
+        className={cn('touch-none tabular-nums', isFree ? 'w-control px-0' : 'px-2 text-accent')}
+        {...handlers}
+      >
         <Icon icon={Mic} />
-        {isOn ? (
-          <>
-            <span className="max-sm:hidden">{t('dictation.listening')}</span>
-            {state.status === 'listening' && <Seconds since={state.since} />}
-          </>
-        ) : (
-          t('dictation.transcribing')
-        )}
+        {isOn && <span className="max-sm:sr-only">{t('dictation.listening')}</span>}
+        {state.status === 'listening' && <Seconds since={state.since} />}
+        {state.status === 'transcribing' && t('dictation.transcribing')}
       </Button>
     </Tooltip>
   )
@@ -80,7 +80,8 @@ function Seconds({ since }: { since: number }) {
   }, [])
   const seconds = Math.floor((now - since) / 1000)
   return (
-    <span>
+    // Read out each second, it would be heard by the microphone.
+    <span aria-hidden>
       {Math.floor(seconds / 60)}:{String(seconds % 60).padStart(2, '0')}
     </span>
   )

@@ -2,9 +2,9 @@ const en = {
   dictation: {
     speak: 'Speak',
     listening: 'Listening',
-    stop: 'Listening: press to stop',
+    stop: 'Press to stop',
     transcribing: 'Writing down',
-    cancel: 'Writing down: press to cancel',
+    cancel: 'Press to cancel',
     discard: 'Discard',
     chooseProvider: 'Choose a provider',
 
@@ -46,9 +46,9 @@ const es: typeof en = {
   dictation: {
     speak: 'Hablar',
     listening: 'Escuchando',
-    stop: 'Escuchando: pulsa para terminar',
+    stop: 'Pulsa para terminar',
     transcribing: 'Transcribiendo',
-    cancel: 'Transcribiendo: pulsa para cancelar',
+    cancel: 'Pulsa para cancelar',
     discard: 'Descartar',
     chooseProvider: 'Elegir un proveedor',
 
