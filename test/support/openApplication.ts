@@ -1,3 +1,4 @@
+import type { SystemClipboard } from '@loomdesk/desktop-shell'
 import type { ChannelAnswer, ChannelArguments, ChannelName } from '@loomdesk/ipc'
 import type { AskAccountsService } from '../../src/main/account/index.ts'
 import { LOCAL_DEVICE_ID } from '../../src/main/ipc/index.ts'
@@ -16,19 +17,24 @@ const NOBODY: PretendAccount = { id: 'nobody', ask: async () => ({ ok: false, st
 const KEYCHAIN = { isAvailable: () => true, encrypt: (text: string) => Buffer.from(text), decrypt: String }
 
 export interface ApplicationOptions {
+  clipboard?: SystemClipboard
   account?: PretendAccount
   /** Services beside those of the application, or in the place of one with the same name. */
   openMore?(world: World): Record<string, Service>
 }
 
 /** Opens the services of the application as the window finds them, in this process and without their account service. */
-export async function openApplication(base: ServiceBase, { account = NOBODY, openMore }: ApplicationOptions = {}) {
+export async function openApplication(
+  base: ServiceBase,
+  { clipboard, account = NOBODY, openMore }: ApplicationOptions = {},
+) {
   const opened = Promise.withResolvers<World>()
   const { dispatch, start, disposers } = await openServices({
     base,
     version: '0',
     systemLocale: 'es-MX',
     encryption: KEYCHAIN,
+    clipboard,
     openExternal: async () => {},
     async openAccount({ gate }) {
       gate.setRole('owner')

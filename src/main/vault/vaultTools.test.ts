@@ -81,9 +81,8 @@ test.skipIf(!isUnix)('secrets are found in lists, and in the code and the fields
 
 test('an agent deletes what the person has confirmed, and never one of two that share a name', async () => {
   const { server, create, events, invoke, asked } = await openAgentWorld()
-  const remove = (input: object) => ({ call: 'loom_vault_delete', input })
   const play = async (mode: 'ask' | 'yolo', input: object) => {
-    server.play([load('loom_vault_delete'), remove(input), 'Over.'])
+    server.play([load('loom_vault_delete'), { call: 'loom_vault_delete', input }, 'Over.'])
     const sessionId = await create(mode)
     await invoke('session:send', { sessionId, text: 'delete' })
     return sessionId
