@@ -5,6 +5,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import { AppStore } from './appStore.ts'
 import type { LiveRun } from './liveRun.ts'
 import { LiveRuns } from './liveRuns.ts'
+import { evaluatePerformanceBudgets } from './runDiagnostics.ts'
 import { sessionOf, snapshotOf } from './sessions.fixture.ts'
 
 let time: number
@@ -101,6 +102,34 @@ describe('a live turn', () => {
 
     leave()
     expect(run.getState().endedTurns).toEqual([])
+  })
+
+  test('is measured without its content, for whoever has to help', async () => {
+    await run.whileSending(hello, async () => send(status('running', 1)))
+    time = 1300
+    for (const draw of pictures.splice(0)) draw()
+    const tool = { contentType: 'tool', toolName: 'editor', toolCallId: 't1' } as const
+    time = 21_000
+    send(text('Hello', 2))
+    send(text('Hello', 2))
+    send(agent({ type: 'content_start', ...tool, input: {} }, 3))
+    send(agent({ type: 'content_end', ...tool, output: '' }, 4))
+    send(agent({ type: 'content_end', ...tool, toolCallId: 'lost', output: '' }, 5))
+    time = 22_000
+    send(status('idle', 6))
+    const measured = run.getDiagnostics()
+    expect(measured).toMatchObject({
+      startedAt: 1000,
+      firstPromptMs: 0,
+      firstPaintMs: 300,
+      firstDeltaMs: 20_000,
+      firstToolMs: 20_000,
+      closedMs: 21_000,
+      duplicateEvents: 1,
+      orphanTools: 1,
+      toolNames: ['editor'],
+    })
+    expect(evaluatePerformanceBudgets(measured)).toEqual(['firstPaintMs', 'firstDeltaMs'])
   })
 
   test('of a refused message leaves no trace, and an old list does not end a new one', async () => {
