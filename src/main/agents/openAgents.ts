@@ -86,7 +86,10 @@ export function openAgents(needs: Needs) {
     signal.throwIfAborted()
     const context = { sessionId, agentId: sessionId, iteration: 0, signal }
     const { taskId } = await subAgents.run({ ...work, models, task, description: title }, context)
-    return readWhole(tasks.require(sessionId, taskId))
+    const ended = tasks.require(sessionId, taskId)
+    // No call in the conversation tells of it.
+    needs.broadcast({ kind: 'log', sessionId, payload: { source: 'background-job', ...toNotice(ended) } })
+    return readWhole(ended)
   }
 
   /** Nobody goes on by themselves with the end of an agent that a person has stopped. */
@@ -140,8 +143,9 @@ export function openAgents(needs: Needs) {
     listNotices: (sessionId) =>
       tasks
         .list(sessionId)
-        .filter(({ background, endedAt, parentTaskId }) => background && endedAt && parentTaskId === undefined)
-        .map((task) => ({ eventId: eventOf(task), at: task.endedAt ?? 0, message: describeEnd(task) })),
+        .filter(({ endedAt, parentTaskId }) => endedAt && parentTaskId === undefined)
+        .filter(({ background, toolCallId }) => background || toolCallId === undefined)
+        .map(toNotice),
     onEngineReleased: (sessionId) => tasks.release(sessionId),
     async close(sessionId, reason) {
       // Those that work in copies still clear them away after they were stopped.
@@ -177,5 +181,7 @@ export function openAgents(needs: Needs) {
     },
   }
 }
+
+const toNotice = (task: AgentTask) => ({ eventId: eventOf(task), at: task.endedAt ?? 0, message: describeEnd(task) })
 
 const eventOf = ({ taskId }: AgentTask) => `agent:${taskId}`

@@ -188,6 +188,8 @@ test('other agents do their steps side by side, and a loop ends when its words a
   expect((await readRun())?.completedStepIds.slice(3)).toEqual(['review', 'review', 'review'])
   expect(prompts().at(-1)).toContain('"ALL GOOD"')
   expect(await invoke('task:list', { sessionId })).toHaveLength(3)
+  const { notices } = await invoke('session:snapshot', { sessionId })
+  expect(notices.map(({ message }) => JSON.parse(message).result)).toEqual(['Done.', 'Done.', 'Done.'])
 })
 
 test('a workflow of its own profile leaves the session as it is', async () => {

@@ -13,5 +13,7 @@ test('what has ended stands before the first message that came later, and takes 
   const placed = withNotices(rows, notices)
   expect(placed.map(({ id }) => id)).toEqual(['build', 'started', 'at 15', 'at 16', 'by itself', 'seen', 'at 25'])
   expect(placed[4]).toMatchObject({ label: '' })
+  const heading = { kind: 'user', id: 'step', text: '', label: 'workflows.step', labelValues: {}, sentAt: 30 } as const
+  expect(withNotices([heading], notices).at(-1)).toEqual(heading)
   expect(withNotices(rows, [])).toEqual(rows)
 })

@@ -92,11 +92,11 @@ export function withNotices(rows: readonly ChatEvent[], notices: readonly Sessio
   let placed = 0
   const all = rows.flatMap((row) => {
     if (row.kind !== 'user' || row.sentAt === undefined) return [row]
-    const { sentAt, label } = row
+    const { sentAt, label, labelValues } = row
     const earlier = notices.slice(placed).filter(({ at }) => at < sentAt)
     placed += earlier.length
-    // They say why the application has begun the turn.
-    const isExplained = earlier.length > 0 && label !== undefined
+    // They say why the application has begun the turn, unless it has a heading of its own.
+    const isExplained = earlier.length > 0 && label !== undefined && !labelValues
     return [...earlier.map(noticeRow), isExplained ? { ...row, label: '' } : row]
   })
   return [...all, ...notices.slice(placed).map(noticeRow)]
