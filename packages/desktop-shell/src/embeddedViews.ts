@@ -35,7 +35,14 @@ export class EmbeddedBrowsers implements EmbeddedViews {
 
   async open(partition: string): Promise<EmbeddedView> {
     await this.#clearings.get(partition)
-    return (await this.#start(partition)).open()
+    const running = this.#start(partition)
+    try {
+      return await (await running).open()
+    } catch (error) {
+      if (this.#partitions.get(partition) === running) throw error
+      // The browser has ended meanwhile, as it may with its last page.
+      return (await this.#start(partition)).open()
+    }
   }
 
   clear(partition: string): Promise<void> {
@@ -110,7 +117,7 @@ class Partition {
     { userAgent, density }: WindowTraits,
     onDownload: (download: Omit<EmbeddedDownload, 'partition'>) => void,
   ): Promise<Partition> {
-    const pages = new Pages()
+    const pages = new Pages(() => partition.#keepCookies())
     const browser = await BrowserProcess.start({
       ...place,
       headless: true,
@@ -128,7 +135,7 @@ class Partition {
       onPage: (page) => pages.add(page),
     })
     pages.follow(browser)
-    const partition = new Partition(browser, pages)
+    const partition: Partition = new Partition(browser, pages)
     await partition.#prepare(onDownload)
     return partition
   }
@@ -139,13 +146,16 @@ class Partition {
 
   async open(): Promise<EmbeddedView> {
     const { devTools } = this.#browser
+    // With its last page, the browser forgets them.
+    if (this.#pages.isEmpty) await this.#restoreCookies()
     const page = { url: 'about:blank', newWindow: true }
     const { targetId } = await devTools.send<{ targetId: string }>('Target.createTarget', page)
     return this.#pages.find(targetId)
   }
 
   async end(): Promise<void> {
-    await this.#keepCookies()
+    // Without a page, they are kept already, and the browser has forgotten them.
+    if (!this.#pages.isEmpty) await this.#keepCookies()
     await this.#browser.end()
   }
 
@@ -170,7 +180,6 @@ class Partition {
         downloadPath: folder,
         eventsEnabled: true,
       }),
-      this.#restoreCookies(),
     ])
   }
 
@@ -204,7 +213,16 @@ class Partition {
 class Pages {
   readonly #pages = new Map<string, EmbeddedPage>()
   readonly #awaited = new Map<string, (page: EmbeddedPage) => void>()
+  readonly #beforeClosing: () => Promise<void>
   #browser: BrowserProcess | undefined
+
+  constructor(beforeClosing: () => Promise<void>) {
+    this.#beforeClosing = beforeClosing
+  }
+
+  get isEmpty(): boolean {
+    return [...this.#pages.values()].every(({ isClosing }) => isClosing)
+  }
 
   follow(browser: BrowserProcess): void {
     this.#browser = browser
@@ -215,7 +233,7 @@ class Pages {
   add({ targetId, sessionId, openerId }: OpenedPage): void {
     const browser = this.#browser
     if (!browser) return
-    const page = new EmbeddedPage(browser, { targetId, sessionId })
+    const page = new EmbeddedPage(browser, { targetId, sessionId }, this.#beforeClosing)
     this.#pages.set(targetId, page)
     this.#awaited.get(targetId)?.(page)
     const opener = openerId === undefined ? undefined : this.#pages.get(openerId)
@@ -266,14 +284,17 @@ interface PageEvents {
 class EmbeddedPage implements EmbeddedView {
   readonly targetId: string
   readonly sessionId: string
+  isClosing = false
   readonly #browser: BrowserProcess
+  readonly #beforeClosing: () => Promise<void>
   readonly #events = new EventEmitter<PageEvents>()
   /** Its own DevTools session, and those of its frames that live in processes of their own. */
   readonly #sessions: Set<string>
   readonly #ended = Promise.withResolvers<never>()
 
-  constructor(browser: BrowserProcess, { targetId, sessionId }: OpenedPage) {
+  constructor(browser: BrowserProcess, { targetId, sessionId }: OpenedPage, beforeClosing: () => Promise<void>) {
     this.#browser = browser
+    this.#beforeClosing = beforeClosing
     this.targetId = targetId
     this.sessionId = sessionId
     this.#sessions = new Set([sessionId])
@@ -291,6 +312,12 @@ class EmbeddedPage implements EmbeddedView {
   }
 
   close(): void {
+    void this.#close()
+  }
+
+  async #close(): Promise<void> {
+    await this.#beforeClosing()
+    this.isClosing = true
     this.#browser.close(this.targetId)
   }
 

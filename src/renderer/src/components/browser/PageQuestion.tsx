@@ -16,31 +16,35 @@ export function PageQuestion({ dialog: { type, message, defaultPrompt }, host, o
   const [text, setText] = useState(defaultPrompt)
   const isLeaving = type === 'beforeunload'
   return (
-    <form
+    <div
       role="alertdialog"
       aria-label={host}
       aria-describedby="page-question"
-      className="absolute top-2 left-1/2 z-10 flex w-[min(400px,calc(100%-16px))] -translate-x-1/2 flex-col gap-3 rounded-dialog border border-border bg-raised p-4 shadow-float"
-      onSubmit={(event) => {
-        event.preventDefault()
-        onAnswer(true, type === 'prompt' ? text : undefined)
-      }}
+      className="absolute top-2 left-1/2 z-10 w-[min(400px,calc(100%-16px))] -translate-x-1/2 rounded-dialog border border-border bg-raised p-4 shadow-float"
     >
-      <p className="font-semibold">{isLeaving ? t('browser.leave') : host}</p>
-      <p id="page-question" className="max-h-60 overflow-y-auto break-words whitespace-pre-wrap">
-        {isLeaving ? t('browser.leaveText') : message}
-      </p>
-      {type === 'prompt' && (
-        <Input aria-label={t('browser.answer')} value={text} onChange={(event) => setText(event.target.value)} />
-      )}
-      <div className="flex justify-end gap-2">
-        {type !== 'alert' && (
-          <Button variant="secondary" onClick={() => onAnswer(false)}>
-            {t('browser.cancel')}
-          </Button>
+      <form
+        className="flex flex-col gap-3"
+        onSubmit={(event) => {
+          event.preventDefault()
+          onAnswer(true, type === 'prompt' ? text : undefined)
+        }}
+      >
+        <p className="font-semibold">{isLeaving ? t('browser.leave') : host}</p>
+        <p id="page-question" className="max-h-60 overflow-y-auto break-words whitespace-pre-wrap">
+          {isLeaving ? t('browser.leaveText') : message}
+        </p>
+        {type === 'prompt' && (
+          <Input aria-label={t('browser.answer')} value={text} onChange={(event) => setText(event.target.value)} />
         )}
-        <Button type="submit">{t('browser.ok')}</Button>
-      </div>
-    </form>
+        <div className="flex justify-end gap-2">
+          {type !== 'alert' && (
+            <Button variant="secondary" onClick={() => onAnswer(false)}>
+              {t('browser.cancel')}
+            </Button>
+          )}
+          <Button type="submit">{t('browser.ok')}</Button>
+        </div>
+      </form>
+    </div>
   )
 }
