@@ -82,7 +82,9 @@ export class LibraryTree {
         else if (kind === 'folder' && this.getState().open.has(inner)) unread.push(inner)
       }
     }
-    add(path, path === '' ? entries.filter(isOwnEntry).flatMap(gatherTemporary) : entries)
+    const isOfFolder = this.library.folderPath !== undefined
+    const own = path === '' && isOfFolder ? entries.filter(isOwnEntry) : entries
+    add(path, path === '' ? own.flatMap(gatherTemporary) : own)
     for (const folder of unread) await this.#read(folder, folders)
   }
 }
