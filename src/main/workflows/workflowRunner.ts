@@ -204,7 +204,7 @@ export class WorkflowRunner {
     const { config, runs } = this.#needs
     const { definition, runId } = run
     const steps = listSteps(definition)
-    const place = { position: steps.findIndex(({ id }) => id === step.id) + 1, name: nameStep(step) }
+    const place = { position: steps.indexOf(step) + 1, name: nameStep(step) }
     const begun = runs.change(runId, () => ({ step: place }))
     if (begun) this.#announce(begun)
     // The session keeps its own profile and model: where others are wanted, another agent works for it.

@@ -21,8 +21,10 @@ function listInner(node: WorkflowNode): string[] {
     case 'aggregate':
       return node.inputs
     case 'step':
-    default:
       return []
+    default:
+      // A newer build may know it. To leave it out would take another way than the workflow says.
+      throw new Error('workflow_graph_node_unknown')
   }
 }
 

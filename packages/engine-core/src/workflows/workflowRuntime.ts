@@ -121,22 +121,27 @@ class WorkflowRun {
     return this.#isExhausted || this.#failures.length > 0 || this.#options.signal?.aborted === true
   }
 
-  /** `owners` are the nodes that have begun this way: whatever leads back to them is at its end. */
-  async #walkFrom(id: string, owners: ReadonlySet<string>, depth: number): Promise<void> {
+  /**
+   * `ends` are the nodes that have begun this way, and those with which they go on: whoever comes there is done.
+   * Answers whether the way has come to a terminal.
+   */
+  async #walkFrom(id: string, ends: ReadonlySet<string>, depth: number): Promise<boolean> {
     if (depth > this.#graph.limits.maxDepth) {
       this.#fail(id, `The workflow is nested more than ${this.#graph.limits.maxDepth} levels deep.`)
     }
-    for (let next: string | undefined = id; next !== undefined && !owners.has(next) && !this.#isOver;) {
+    for (let next: string | undefined = id; next !== undefined && !ends.has(next) && !this.#isOver;) {
       const node: WorkflowNode = this.#nodes.get(next)!
       this.#hasRun.add(next)
-      await this.#runNode(node, new Set([...owners, next]), depth + 1)
-      if (this.#graph.terminals.includes(next)) return
+      const isAtEnd = await this.#runNode(node, new Set([...ends, next, node.next ?? next]), depth + 1)
+      if (isAtEnd || this.#graph.terminals.includes(next)) return true
       next = node.next
     }
+    return false
   }
 
-  async #runNode(node: WorkflowNode, owners: ReadonlySet<string>, depth: number): Promise<void> {
-    const walk = (id: string) => this.#walkFrom(id, owners, depth)
+  /** Answers whether nothing is to follow. */
+  async #runNode(node: WorkflowNode, ends: ReadonlySet<string>, depth: number): Promise<boolean> {
+    const walk = (id: string) => this.#walkFrom(id, ends, depth)
     switch (node.type) {
       case 'step':
         await this.#slots.take(() => this.#runStep(node.step))
@@ -149,8 +154,7 @@ class WorkflowRun {
         break
       case 'branch': {
         const target = node.cases.find(({ when }) => meetsCondition(when, this.#results))?.target ?? node.otherwise
-        if (target !== undefined) await walk(target)
-        break
+        return target !== undefined && (await walk(target))
       }
       case 'bounded-loop':
         for (let round = 0; round < node.maxRounds && !this.#isOver; round += 1) {
@@ -163,6 +167,7 @@ class WorkflowRun {
         this.#join(node.id, node.inputs)
         break
     }
+    return false
   }
 
   async #runStep(step: WorkflowStep): Promise<void> {
@@ -229,13 +234,13 @@ class WorkflowRun {
   }
 }
 
-/** A list of steps, one after the other. */
+/** A list of steps, one after the other. Two of them may have the same id. */
 function toGraph(steps: readonly WorkflowStep[]): WorkflowGraph {
   return {
     version: 2,
-    entry: steps[0]!.id,
-    nodes: steps.map((step, index) => ({ type: 'step', id: step.id, step, next: steps[index + 1]?.id })),
-    terminals: steps.slice(-1).map(({ id }) => id),
+    entry: '0',
+    nodes: steps.map((step, index) => ({ type: 'step', id: String(index), step, next: String(index + 1) })),
+    terminals: [String(steps.length - 1)],
     limits: { maxConcurrency: 1, maxDepth: 1 },
   }
 }

@@ -51,6 +51,7 @@ test.each<[string, Partial<WorkflowDefinition>]>([
   ['workflow_graph_reference_missing', graphOf([node('a', 'gone')])],
   ['workflow_graph_node_unreachable', graphOf([node('a'), node('b')])],
   ['workflow_graph_cycle', graphOf([node('a', 'b'), node('b', 'a')])],
+  ['workflow_graph_node_unknown', graphOf([node('a', 'b'), { type: 'gate', id: 'b' } as unknown as WorkflowNode])],
   [
     'no permitida: "Always"',
     graphOf([{ type: 'branch', id: 'a', cases: [{ when: 'Always', target: 'b' }] }, node('b')]),
@@ -132,6 +133,35 @@ test('a graph takes the way that the results decide', async () => {
   expect(done).toEqual(['try', 'try', 'try', 'left', 'right', 'yes', 'late'])
   expect(steps.at(-1)).toMatchObject({ stepId: 'end', text: '### left\nall is well\n\n### late\nlate' })
   expect(failures).toEqual([])
+})
+
+test.each<[string, WorkflowDefinition, string[]]>([
+  [
+    'a way that ends early goes on nowhere',
+    graphOf([
+      { type: 'branch', id: 'choice', cases: [{ when: 'always', target: 'end' }], next: 'more' },
+      node('more', 'end'),
+      node('end'),
+    ]),
+    ['end'],
+  ],
+  [
+    'ways that meet again do what follows once',
+    graphOf([
+      { type: 'parallel', id: 'sides', branches: ['left', 'right'], next: 'end' },
+      node('left', 'end'),
+      node('right', 'end'),
+      node('end'),
+    ]),
+    ['left', 'right', 'end'],
+  ],
+  [
+    'two steps of a list may have the same id',
+    define({ steps: [step('look'), step('change'), step('look')] }),
+    ['look', 'change', 'look'],
+  ],
+])('%s', async (_, definition, order) => {
+  expect((await run(definition)).done).toEqual(order)
 })
 
 test('a run goes on behind what was done, and ends at its limit, at a failure and when it is cancelled', async () => {
