@@ -15,6 +15,7 @@ const row = { id: 'clean', version: 2, name: 'Clean', modelId: 'session', steps:
 test('a new workflow is known by its name, and each edit begins with its own version', () => {
   const fields = { ...readFields(), name: ' Límpialo, ¡ya! ', steps: [step, { ...step, id: 'empty', objective: ' ' }] }
   expect(toInput(fields)).toMatchObject({ id: 'limpialo-ya', version: 1, isNew: true, steps: [step] })
+  expect(toInput({ ...fields, name: '🚀' })).toMatchObject({ id: 'workflow', name: '🚀' })
   const edited = { ...row, maxRunsPerSchedule: 20 }
   expect(toInput(readFields(edited), edited)).toMatchObject({ id: 'clean', version: 2, steps: [step] })
   expect(toInput({ ...fields, graph: writeGraph(graph), script: ' agent() ' })).toMatchObject({ script: 'agent()' })

@@ -74,7 +74,8 @@ export function toInput({ name, steps, graph, script }: WorkflowFields, row?: Wo
 
 function toId(name: string): string {
   const plain = name.normalize('NFD').replaceAll(/\p{M}/gu, '').toLowerCase()
-  return plain.replaceAll(/[^\p{L}\p{N}]+/gu, '-').replaceAll(/^-|-$/g, '')
+  // A name may be a picture alone.
+  return plain.replaceAll(/[^\p{L}\p{N}]+/gu, '-').replaceAll(/^-|-$/g, '') || 'workflow'
 }
 
 function findFreeId(others: readonly { id: string }[], first: number): string {
