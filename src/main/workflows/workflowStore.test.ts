@@ -70,6 +70,7 @@ test('what plug-ins and automations have goes with them, and nothing else', asyn
   await store.replacePluginWorkflows('q', '1.0', [{ ...definition, id: 'others' }])
   expect(store.get('theirs', 1)).toMatchObject({ budget, provenance: { pluginId: 'p' } })
   expect(() => store.replacePluginWorkflows('p', '2.0', [{ ...definition, name: '' }])).toThrow('identity_required')
+  expect(() => store.replacePluginWorkflows('p', '2.0', [definition, definition])).toThrow('already_registered')
   await store.removePluginWorkflows('p')
   await store.markAutomationOwned('mine', 1, 'nightly')
   expect(await store.deleteAutomationOwned('mine', 1, 'daily')).toBe(false)

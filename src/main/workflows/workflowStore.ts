@@ -1,4 +1,4 @@
-import { compileWorkflowScript, validateWorkflow } from '@loomdesk/engine-core'
+import { compileWorkflowScript, InMemoryWorkflowRegistry, validateWorkflow } from '@loomdesk/engine-core'
 import { formatError, isRecord, type WorkflowDefinition, type WorkflowProvenance } from '@loomdesk/engine-shared'
 import { StoredFile } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
@@ -97,8 +97,7 @@ export class WorkflowStore {
     contributed: readonly WorkflowDefinition[],
   ): Promise<WorkflowRow[]> {
     const provenance: WorkflowProvenance = { kind: 'plugin', pluginId, packageVersion }
-    const added = contributed.map((definition) => ({ ...definition, provenance }))
-    for (const definition of added) validateWorkflow(definition)
+    const added = new InMemoryWorkflowRegistry(contributed.map((one) => ({ ...one, provenance }))).list()
     return this.#change((workflows) => {
       const others = workflows.filter(
         (one) => one.provenance?.kind !== 'plugin' || one.provenance.pluginId !== pluginId,
