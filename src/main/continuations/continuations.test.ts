@@ -100,6 +100,11 @@ test('two conversations share a copy: no work leaves it while either agent write
   await invoke('session:send', { sessionId: fork.id, text: 'Write' })
   await expect.poll(async () => (await invoke('session:get', { sessionId: fork.id }))?.state).toBe('running')
   await expect(invoke('worktree:bringBack', { sessionId: parentId })).rejects.toThrow('working')
+  // Both go on offering to bring it back, and with one of them nothing is lost.
+  for (const sessionId of [parentId, fork.id]) {
+    expect(await invoke('worktree:findWork', { sessionId })).toMatchObject({ changes: 1 })
+  }
+  expect(await invoke('worktree:findWorkOfDeleted', { sessionIds: [parentId] })).toMatchObject({ copies: 0 })
   await invoke('session:delete', { sessionId: parentId, removeWorktree: true })
   expect(readFileSync(join(worktreePath, 'a.txt'), 'utf8')).toBe('two\n')
 })

@@ -92,20 +92,22 @@ export class SessionCopies {
     return isThere ? create() : unfinished.whileMaking({ projectPath, branch: newBranch }, create)
   }
 
-  /** What would be lost with the session's copy. Nothing for a session without one, or whose copy others use as well. */
-  async findWork(sessionId: string, deletedIds: readonly string[] = [sessionId]): Promise<UnmergedWork | null> {
+  /** What the session's copy holds that is not merged. Nothing for a session without one. */
+  async findWork(sessionId: string): Promise<UnmergedWork | null> {
     const { worktreePath, branch } = this.#needs.sessions.store.requireRecord(sessionId)
-    if (worktreePath === undefined || !existsSync(worktreePath) || this.#isUsed(worktreePath, deletedIds)) return null
+    if (worktreePath === undefined || !existsSync(worktreePath)) return null
     const [work, ignored] = await Promise.all([findWork(worktreePath, branch), findIgnored(worktreePath)])
     return { ...work, ignored }
   }
 
-  /** The same for sessions that are deleted together. Some may share a copy. */
+  /** What would be lost with sessions that are deleted together. Some may share a copy. */
   async findWorkOfDeleted(sessionIds: readonly string[]): Promise<UnmergedWork & { copies: number }> {
     const records = sessionIds.flatMap((id) => this.#needs.sessions.store.rawRecord(id) ?? [])
     const total = { copies: 0, changes: 0, commits: 0, ignored: [] as string[] }
-    for (const id of new Map(records.map((record) => [record.worktreePath, record.id])).values()) {
-      const { changes = 0, commits = 0, ignored = [] } = (await this.findWork(id, sessionIds)) ?? {}
+    for (const [path, id] of new Map(records.map((record) => [record.worktreePath, record.id]))) {
+      // One that others use stays.
+      if (path === undefined || this.#isUsed(path, sessionIds)) continue
+      const { changes = 0, commits = 0, ignored = [] } = (await this.findWork(id)) ?? {}
       if (changes + commits + ignored.length > 0) total.copies++
       total.changes += changes
       total.commits += commits

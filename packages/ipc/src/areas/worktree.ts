@@ -89,12 +89,12 @@ export const worktreeChannels = {
   ).answers<IntegrationResult>(),
   /** Answers null for a folder of which there can be no copy. */
   'worktree:preview': channel({ permission: LOCAL, remote: 'files:read' }, ProjectInput).answers<CopyPreview | null>(),
-  /** What a session has in its copy that is not merged. Null without a copy of its own. */
+  /** What a session has in its copy that is not merged, whoever else works there. Null without a copy. */
   'worktree:findWork': channel(
     { permission: LOCAL, remote: ofSession('read') },
     SessionInput,
   ).answers<UnmergedWork | null>(),
-  /** The same for sessions that are to be deleted together, with the number of their copies that hold some. */
+  /** What would be lost with sessions that are deleted together, and the number of their copies that hold some. */
   'worktree:findWorkOfDeleted': channel(
     { permission: LOCAL, remote: 'files:read' },
     z.strictObject({ sessionIds: z.array(z.string().min(1)) }),
