@@ -1,3 +1,6 @@
+import { listSecretForms } from './secretForms.ts'
+import { SecretMask } from './secretMask.ts'
+
 /** A part of a secret of this length tells too much of it. What a text has in common with it by chance is shorter. */
 const TELLING_LENGTH = 12
 
@@ -11,7 +14,9 @@ export function maskSecrets(text: string, secrets: readonly string[], marker: st
 
 function maskSecret(text: string, secret: string, marker: string): string {
   const length = Math.min(TELLING_LENGTH, secret.length)
-  const parts = new Set(listSpellings(secret).flatMap((spelling) => listParts(spelling, length)))
+  const parts = new Set(
+    [...listSecretForms(secret), secret.replaceAll('/', '\\/')].flatMap((spelling) => listParts(spelling, length)),
+  )
   let masked = ''
   let end = 0
   for (let at = 0; at + length <= text.length; at++) {
@@ -23,19 +28,6 @@ function maskSecret(text: string, secret: string, marker: string): string {
   return masked + text.slice(end)
 }
 
-function listSpellings(secret: string): string[] {
-  const inAddress = encodeURIComponent(secret.toWellFormed())
-  // What stands before a secret, such as a user name, decides how its bytes fall into the groups of base64.
-  const encoded = ['', ' ', '  '].map((before) => Buffer.from(before + secret))
-  return [
-    secret,
-    secret.replaceAll('/', '\\/'),
-    inAddress,
-    inAddress.replace(/%../g, (sign) => sign.toLowerCase()),
-    ...encoded.flatMap((bytes) => [bytes.toString('base64'), bytes.toString('base64url')]),
-  ]
-}
-
 function listParts(text: string, length: number): string[] {
   return Array.from({ length: text.length - length + 1 }, (_, at) => text.slice(at, at + length))
 }
@@ -45,11 +37,9 @@ const SHORTEST_SECRET = 4
 
 /** The same for secrets that stand there whole, and fast enough for the output of programs. */
 export function maskWholeSecrets(text: string, secrets: readonly string[], marker: string): string {
-  return (
-    secrets
-      .filter((secret) => secret.length >= SHORTEST_SECRET)
-      // Of one that begins with another, the rest would stay.
-      .toSorted((a, b) => b.length - a.length)
-      .reduce((masked, secret) => masked.replaceAll(secret, marker), text)
+  const mask = new SecretMask(
+    secrets.filter((secret) => secret.length >= SHORTEST_SECRET),
+    marker,
   )
+  return mask.append(text) + mask.end()
 }

@@ -1,0 +1,39 @@
+/** Shorter pieces of base64, and shorter lines of a secret, are found in ordinary text as well. */
+const SHORTEST_BASE64 = 6
+const SHORTEST_LINE = 8
+
+/** How a program may print a secret. */
+export function listSecretForms(secret: string): string[] {
+  const bytes = Buffer.from(secret)
+  const inAddress = encodeURIComponent(secret.toWellFormed())
+  const lines = secret.split(/\r?\n/).map((line) => line.trim())
+  return [
+    secret,
+    ...listBase64Forms(bytes),
+    bytes.toString('hex'),
+    bytes.toString('hex').toUpperCase(),
+    inAddress,
+    inAddress.toLowerCase(),
+    inAddress.replaceAll(/%../g, (sign) => sign.toLowerCase()),
+    inAddress.replaceAll('%20', '+'),
+    JSON.stringify(secret).slice(1, -1),
+    // Between single quotes, between double ones, and bare.
+    secret.replaceAll("'", String.raw`'\''`),
+    secret.replaceAll(/["\\$`]/g, String.raw`\$&`),
+    secret.replaceAll(/[^\w\-.,:/@%+=\n]/g, String.raw`\$&`),
+    ...(lines.length > 1 ? lines.filter(({ length }) => length >= SHORTEST_LINE) : []),
+  ]
+}
+
+/** What stands before a secret decides how its bytes fall into the groups of base64. Only whole groups are always the same. */
+function listBase64Forms(bytes: Buffer): string[] {
+  const forms = [0, 1, 2].flatMap((shift) => {
+    const encoded = Buffer.concat([Buffer.alloc(shift), bytes])
+      .toString('base64')
+      .replaceAll('=', '')
+    const isWhole = (bytes.length + shift) % 3 === 0
+    const stable = encoded.slice(shift === 0 ? 0 : shift + 1, isWhole ? undefined : -1)
+    return [...(shift === 0 ? [encoded] : []), ...(stable.length >= SHORTEST_BASE64 ? [stable] : [])]
+  })
+  return forms.flatMap((form) => [form, form.replaceAll('+', '-').replaceAll('/', '_')])
+}
