@@ -79,3 +79,21 @@ test('what an agent got waits again if it did not reach the conversation, and is
   queue.takeBack(sessionId, conversation.slice(0, 1))
   expect(queue.list({ sessionId }).map(({ prompt }) => prompt)).toEqual(['second', 'third'])
 })
+
+test('a prompt whose sender has given up never gets a turn, however early that was', () => {
+  const queue = new PendingPrompts({ onChange: () => {}, onSteer: () => {} })
+  const [early, late] = [new AbortController(), new AbortController()]
+  const ends: string[] = []
+  early.abort()
+  for (const { signal } of [early, late]) {
+    queue.add(sessionId, {
+      prompt: 'a',
+      delivery: 'queue',
+      signal,
+      onEnd: ({ finishReason }) => ends.push(finishReason),
+    })
+  }
+  late.abort()
+  expect(ends).toEqual(['aborted', 'aborted'])
+  expect(queue.isEmpty({ sessionId })).toBe(true)
+})

@@ -95,7 +95,9 @@ export class PendingPrompts {
   add(sessionId: string, prompt: Omit<WaitingPrompt, 'id'>): void {
     const promptId = crypto.randomUUID()
     this.#write(sessionId, [...this.#read(sessionId), withClientId({ ...prompt, id: promptId })])
-    prompt.signal?.addEventListener('abort', () => void this.delete({ sessionId, promptId }), { once: true })
+    const withdraw = () => void this.delete({ sessionId, promptId })
+    if (prompt.signal?.aborted) withdraw()
+    else prompt.signal?.addEventListener('abort', withdraw, { once: true })
   }
 
   /** Makes these what people have written to a session that is not live. There is no running agent that could be steered. */
