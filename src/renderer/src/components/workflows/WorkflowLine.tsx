@@ -2,7 +2,7 @@ import type { WorkflowRunRow } from '@loomdesk/ipc/areas/workflow'
 import type { ComposerPlace } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { translateRefusal } from '../../ipc/index.ts'
-import { Button, NoticeLine } from '../ui/index.ts'
+import { Button, NoticeLine, useAttempt } from '../ui/index.ts'
 import { runActions, useSessionRuns } from './sessionRuns.ts'
 
 /** Says at which step the session's workflow is, and lets the person hold it. */
@@ -25,17 +25,19 @@ function LineOfSession({ sessionId }: { sessionId: string }) {
 
 export function RunButtons({ run }: { run: WorkflowRunRow }) {
   const { t } = useTranslation()
+  const { isBusy, attempt } = useAttempt()
   const isRunning = run.status === 'running'
   return (
     <>
       <Button
         size="sm"
         variant="secondary"
-        onClick={() => void (isRunning ? runActions.pause(run) : runActions.resume(run))}
+        disabled={isBusy}
+        onClick={() => void attempt(() => (isRunning ? runActions.pause(run) : runActions.resume(run)))}
       >
         {t(isRunning ? 'workflows.pause' : 'workflows.resume')}
       </Button>
-      <Button size="sm" variant="ghost" onClick={() => void runActions.stop(run)}>
+      <Button size="sm" variant="ghost" disabled={isBusy} onClick={() => void attempt(() => runActions.stop(run))}>
         {t('workflows.stop')}
       </Button>
     </>
