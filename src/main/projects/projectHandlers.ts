@@ -20,6 +20,8 @@ export function buildProjectHandlers({ service, lists, mirror, broadcast }: Need
     'project:close': (input) => mirror.follow(service.close(input)),
     'project:reopen': ({ projectId }) => mirror.follow(service.reopen(projectId)),
     'project:attachments': ({ projectId }) => service.attachments(projectId),
+    'project:attach': (input) => service.addAttachment(input),
+    'project:detach': (input) => service.removeAttachment(input),
     'project:contributions': ({ projectId }) => service.contributions(projectId),
     async 'project:contribute'(input) {
       const answer = await service.contribute({ ...input, authorKind: 'person' })

@@ -215,6 +215,17 @@ export const projectChannels = {
     ProjectResult<{ contributions: ProjectContribution[] }>
   >(),
   'project:attachments': channel(reading, ProjectInput).answers<ProjectResult<{ attachments: ProjectAttachment[] }>>(),
+  /** Lists a file that lies among the project's own documents, at the path that `storageKey` gives. */
+  'project:attach': channel(
+    writing,
+    ProjectInput.extend(
+      ProjectAttachmentSchema.pick({ name: true, sizeBytes: true, contentType: true, storageKey: true }).shape,
+    ),
+  ).answers<ProjectResult<{ attachments: ProjectAttachment[] }>>(),
+  /** The file stays where it is. */
+  'project:detach': channel(writing, ProjectInput.extend({ attachmentId: id })).answers<
+    ProjectResult<{ attachments: ProjectAttachment[] }>
+  >(),
 } satisfies ChannelArea<'project'>
 
 export const projectDeletionChannels = {

@@ -4,6 +4,7 @@ import { useProjectReading } from '../projects/projectReading.ts'
 import { Contributions } from './Contributions.tsx'
 import { contributionsOf } from './contributions.ts'
 import { DocumentSection } from './DocumentSection.tsx'
+import { ProjectFiles } from './ProjectFiles.tsx'
 import { ProjectHeader } from './ProjectHeader.tsx'
 import { ProjectPlans } from './ProjectPlans.tsx'
 import { readSection, WRITTEN_SECTIONS } from './sections.ts'
@@ -46,6 +47,7 @@ export function ProjectDocument({ project, onOpenPlan, onNewPlan }: ProjectDocum
             />
           ))}
           <ProjectPlans project={project} onOpenPlan={onOpenPlan} onNewPlan={onNewPlan} />
+          <ProjectFiles project={project} />
         </article>
         {showsContributions && (
           <aside className="min-w-0 @3xl:pt-2">

@@ -1,4 +1,4 @@
-import type { ProjectContribution } from '@loomdesk/ipc/areas/project'
+import type { ProjectAttachment, ProjectContribution } from '@loomdesk/ipc/areas/project'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { AsMember } from '../projects/AsMember.fixture.tsx'
 import { planOf, projectOf } from '../projects/projects.fixture.ts'
@@ -39,6 +39,19 @@ sectionEditorOf('conflict', 'current').set({
 })
 
 const note = { projectId: 'shop', documentVersion: 4, createdAt: '2027-01-02T10:00:00.000Z', pickedUp: null }
+const attachments: ProjectAttachment[] = [
+  'Offer of the printer.pdf',
+  'Photographs of the old shop before its renovation.zip',
+].map((name) => ({
+  id: name,
+  projectId: 'shop',
+  name,
+  sizeBytes: 2_621_440,
+  contentType: 'application/octet-stream',
+  storageKey: name,
+  createdAt: '2026-10-01T10:00:00.000Z',
+}))
+
 const contributions: ProjectContribution[] = [
   {
     ...note,
@@ -81,6 +94,10 @@ export default {
       const isCopy = project === conflict && { cached: true as const }
       return { ok: true, project, lastSyncedAt: '2026-10-01T10:00:00.000Z', ...isCopy }
     },
+    'project:attachments': ({ projectId }) => ({
+      ok: true,
+      attachments: projectId === 'shop' ? attachments : [],
+    }),
     'project:contributions': ({ projectId }) => ({
       ok: true,
       contributions: projectId === 'shop' ? contributions : [],

@@ -1,4 +1,10 @@
-import type { DocumentBlock, Project, ProjectContribution, ProjectFailure } from '@loomdesk/ipc/areas/project'
+import type {
+  DocumentBlock,
+  Project,
+  ProjectAttachment,
+  ProjectContribution,
+  ProjectFailure,
+} from '@loomdesk/ipc/areas/project'
 import { act, render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
@@ -19,6 +25,7 @@ function open(fields: Partial<Project> = {}, contributions: ProjectContribution[
   const state = {
     project: projectOf(`document ${++opened}`, { title: 'Shop', ...fields }),
     contributions,
+    attachments: [] as ProjectAttachment[],
     /** Its answer to every change, while it is set. */
     failure: undefined as ProjectFailure | undefined,
     sent: [] as object[],
@@ -43,6 +50,12 @@ function open(fields: Partial<Project> = {}, contributions: ProjectContribution[
       change(input, () => {
         state.contributions = [...state.contributions, contributionOf(input.text)]
         return { contributions: state.contributions }
+      }),
+    'project:attachments': () => ({ ok: true, attachments: state.attachments }),
+    'project:detach': ({ attachmentId }) =>
+      change({ attachmentId }, () => {
+        state.attachments = state.attachments.filter(({ id }) => id !== attachmentId)
+        return { attachments: state.attachments }
       }),
     'session:list': [],
     'session:projectPlans': { ok: true, plans: [planOf('p', { title: 'First plan' })] },
@@ -263,4 +276,21 @@ test('all plans of a project show their tasks, one below the other', async () =>
   })
   await user.click(await screen.findByRole('radio', { name: 'Plans' }))
   expect([await readTask('Till'), await readTask('Door')]).toEqual(['Open the till', 'Open the door'])
+})
+
+test('the files of a project are listed, and taken off the list until the analysis is closed', async () => {
+  const { state, user } = open()
+  const file = { projectId: 'p', contentType: 'text/plain', createdAt: '2027-01-02T10:00:00.000Z', sizeBytes: 2621440 }
+  state.attachments = ['offer.txt', 'old.txt'].map((name) => ({ ...file, id: name, name, storageKey: name }))
+  const files = await section('Files')
+  act(() => bridge.play({ kind: 'project-updated', payload: { projectId: state.project.id } }))
+  await files.findByRole('button', { name: 'offer.txt 2.5 MB · added Jan 2, 2027' })
+  await user.click(files.getByRole('button', { name: 'Take “old.txt” off the list' }))
+  await waitFor(() => expect(files.queryByText('old.txt')).toBeNull())
+  files.getByText('offer.txt')
+  act(() => {
+    state.project = { ...state.project, analysisClosedAt: '2027-01-03T10:00:00.000Z' }
+    bridge.play({ kind: 'project-updated', payload: { projectId: state.project.id } })
+  })
+  await waitFor(() => expect(files.queryByRole('button', { name: /off the list/ })).toBeNull())
 })
