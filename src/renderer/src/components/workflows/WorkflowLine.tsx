@@ -18,7 +18,9 @@ function LineOfSession({ sessionId }: { sessionId: string }) {
   return (
     <NoticeLine tone={run.pausedBy === 'failure' ? 'warning' : 'neutral'} action={<RunButtons run={run} />}>
       {t(run.status === 'running' ? 'workflows.step' : 'workflows.pausedAt', { ...step, count })}
-      {run.error !== undefined && <span className="text-muted"> · {describeError(run.error)}</span>}
+      {run.error !== undefined && (
+        <span className="line-clamp-3 wrap-anywhere whitespace-normal text-muted">{describeError(run.error)}</span>
+      )}
     </NoticeLine>
   )
 }
