@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import { Sanitizer } from './sanitize.ts'
 
 test('a conversation is taken along without keys, places and pictures, and says how many it lacks', async () => {
   const { ask, create, invoke, project, server } = await openAgentWorld()
@@ -31,4 +32,20 @@ test('a conversation is taken along without keys, places and pictures, and says 
   expect(manifest).toMatchObject({ session_id: sessionId })
   expect(transcript[1].metrics).toMatchObject({ inputTokens: expect.any(Number) })
   expect(artifacts[0].content).toContain('29999')
+})
+
+test('what the engine notes of a session loses rights, keys and places at any depth', () => {
+  const metadata = { permissions: { run: 'always' }, credentials: { user: 'ana' }, totalTokens: 7 }
+  const manifest = {
+    session_id: 's',
+    messages_path: '/home/ana/s.json',
+    metadata,
+    runs: [{ log_file: '/tmp/a', n: 1 }],
+  }
+  // As it is written.
+  expect(JSON.parse(JSON.stringify(new Sanitizer([]).sanitizeManifest(manifest)))).toEqual({
+    session_id: 's',
+    metadata: { credentials: '[REDACTED]', totalTokens: 7 },
+    runs: [{ n: 1 }],
+  })
 })

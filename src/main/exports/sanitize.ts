@@ -27,25 +27,19 @@ export class Sanitizer {
 
   /** Nothing when the member has to go. */
   sanitizeValue(value: unknown, key = ''): unknown {
-    if (OMITTED_KEYS.test(key)) return undefined
-    const isCount = typeof value === 'number' && COUNTED_KEYS.test(key)
-    if (REDACTED_KEYS.test(key) && !isCount) return MARKER
-    return this.#sanitize(value, (member, name) => this.sanitizeValue(member, name))
+    return this.#sanitize(value, key, (member, name) => this.sanitizeValue(member, name))
   }
 
   /** The same for what the engine notes of a session, which names more places. */
-  sanitizeManifest(manifest: unknown): unknown {
-    if (!isRecord(manifest)) return this.sanitizeValue(manifest)
-    const members = Object.entries(manifest).filter(([name]) => !MANIFEST_PATH_KEY.test(name))
-    return Object.fromEntries(
-      members.map(([name, member]) => [
-        name,
-        isRecord(member) ? this.sanitizeManifest(member) : this.sanitizeValue(member, name),
-      ]),
-    )
+  sanitizeManifest(value: unknown, key = ''): unknown {
+    if (MANIFEST_PATH_KEY.test(key)) return undefined
+    return this.#sanitize(value, key, (member, name) => this.sanitizeManifest(member, name))
   }
 
-  #sanitize(value: unknown, sanitizeMember: (member: unknown, name?: string) => unknown): unknown {
+  #sanitize(value: unknown, key: string, sanitizeMember: (member: unknown, name?: string) => unknown): unknown {
+    if (OMITTED_KEYS.test(key)) return undefined
+    const isCount = typeof value === 'number' && COUNTED_KEYS.test(key)
+    if (REDACTED_KEYS.test(key) && !isCount) return MARKER
     if (typeof value === 'string') return this.sanitizeText(value)
     if (typeof value !== 'object' || value === null) return value
     if (this.#seen.has(value)) return '[REDACTED CIRCULAR]'
