@@ -132,11 +132,30 @@ class WorkflowRun {
     for (let next: string | undefined = id; next !== undefined && !ends.has(next) && !this.#isOver;) {
       const node: WorkflowNode = this.#nodes.get(next)!
       this.#hasRun.add(next)
-      const isAtEnd = await this.#runNode(node, new Set([...ends, next, node.next ?? next]), depth + 1)
-      if (isAtEnd || this.#graph.terminals.includes(next)) return true
-      next = node.next
+      const isTerminal = this.#graph.terminals.includes(next)
+      const following: string | undefined = isTerminal ? undefined : (node.next ?? this.#findMeeting(node))
+      const isAtEnd = await this.#runNode(node, new Set([...ends, next, following ?? next]), depth + 1)
+      if (isAtEnd || isTerminal) return true
+      next = following
     }
     return false
+  }
+
+  /** The first node to which all ways lead that run side by side. */
+  #findMeeting(node: WorkflowNode): string | undefined {
+    if (node.type !== 'parallel') return undefined
+    const [first = [], ...others] = node.branches.map((id) => this.#listWay(id))
+    return first.find((id) => others.every((way) => way.includes(id)))
+  }
+
+  /** What follows a node, one after the other. */
+  #listWay(id: string): string[] {
+    const way: string[] = []
+    for (let next = this.#nodes.get(id)?.next; next !== undefined && !way.includes(next);) {
+      way.push(next)
+      next = this.#nodes.get(next)?.next
+    }
+    return way
   }
 
   /** Answers whether nothing is to follow. */
@@ -150,7 +169,11 @@ class WorkflowRun {
         await Promise.all(node.branches.map(walk))
         break
       case 'pipeline':
-        for (const stage of node.stages) await walk(stage)
+        for (const stage of node.stages) {
+          // A stage may name the next one, too.
+          const others = node.stages.filter((id) => id !== stage)
+          await this.#walkFrom(stage, new Set([...ends, ...others]), depth)
+        }
         break
       case 'branch': {
         const target = node.cases.find(({ when }) => meetsCondition(when, this.#results))?.target ?? node.otherwise

@@ -156,6 +156,19 @@ test.each<[string, WorkflowDefinition, string[]]>([
     ['left', 'right', 'end'],
   ],
   [
+    'they also do where only they themselves lead there',
+    graphOf([
+      { type: 'pipeline', id: 'all', stages: ['look', 'sides'] },
+      node('look', 'sides'),
+      { type: 'parallel', id: 'sides', branches: ['left', 'right'] },
+      node('left', 'more'),
+      node('more', 'end'),
+      node('right', 'end'),
+      node('end'),
+    ]),
+    ['look', 'left', 'right', 'more', 'end'],
+  ],
+  [
     'two steps of a list may have the same id',
     define({ steps: [step('look'), step('change'), step('look')] }),
     ['look', 'change', 'look'],
