@@ -47,8 +47,7 @@ const patterns: readonly { kind: SecretKind; pattern: RegExp }[] = [
   { kind: 'bearer-token', pattern: /\bbearer\s+(?=\S*\d)(?<value>[\w.~+/-]{16,}=*)/dgi },
   {
     kind: 'provider-token',
-    pattern:
-      /(?<value>\b(?:sk-|xai-|nvapi-|pplx-|AIza)[\w-]{16,}|\bhf_[A-Za-z\d]{30,}|\b(?:AKIA|ASIA)[A-Z\d]{16}\b)/dg,
+    pattern: /(?<value>\b(?:sk-|xai-|nvapi-|pplx-|AIza)[\w-]{16,}|\bhf_[A-Za-z\d]{30,}|\b(?:AKIA|ASIA)[A-Z\d]{16}\b)/dg,
   },
   { kind: 'jwt-like-token', pattern: /(?<value>\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,})/dg },
 ]

@@ -55,7 +55,9 @@ export class GlobalSettingsFile {
     const reading = readJsonInPlace(this.#path)
     if (reading.state === 'missing') return {}
     if (reading.state === 'corrupt') {
-      throw new Error(`Global settings file at ${this.#path} is unreadable and was not reset.`, { cause: reading.error })
+      throw new Error(`Global settings file at ${this.#path} is unreadable and was not reset.`, {
+        cause: reading.error,
+      })
     }
     const { data, error } = GlobalSettingsSchema.safeParse(reading.value)
     if (data) return data

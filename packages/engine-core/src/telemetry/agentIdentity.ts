@@ -17,16 +17,18 @@ export interface TelemetryAgentIdentity {
 type AgentContext = Partial<Omit<TelemetryAgentIdentity, 'agentKind' | 'isSubagent'>>
 
 /** Answers nothing for an agent without an id. */
-export function buildTelemetryAgentIdentity({
-  squadRole,
-  ...ids
-}: AgentContext): TelemetryAgentIdentity | undefined {
+export function buildTelemetryAgentIdentity({ squadRole, ...ids }: AgentContext): TelemetryAgentIdentity | undefined {
   const { agentId, parentAgentId, createdByAgentId = parentAgentId, ...others } = trimAll(ids)
   if (agentId === undefined) return undefined
   const isSubagent = parentAgentId !== undefined
   const ownKind = isSubagent ? 'subagent' : 'root'
   const agentKind = squadRole === undefined ? ownKind : (`squad_${squadRole}` as const)
-  return { agentId, agentKind, isSubagent, ...withoutUndefined({ parentAgentId, createdByAgentId, squadRole, ...others }) }
+  return {
+    agentId,
+    agentKind,
+    isSubagent,
+    ...withoutUndefined({ parentAgentId, createdByAgentId, squadRole, ...others }),
+  }
 }
 
 interface AgentEventMetadata {

@@ -10,7 +10,8 @@ import { TelemetryLoggerSink } from './telemetryLoggerSink.ts'
 
 test('an installation keeps its id, which does not tell which machine it is', async () => {
   const sessionsDir = join(useFolder(), 'sessions')
-  const resolve = (explicit?: string, machineId = '') => resolveCoreDistinctId(explicit, sessionsDir, async () => machineId)
+  const resolve = (explicit?: string, machineId = '') =>
+    resolveCoreDistinctId(explicit, sessionsDir, async () => machineId)
   const generated = await resolve(' ')
   expect(generated).toMatch(/^tv-[\w-]{21}$/)
   await expect(resolve()).resolves.toBe(generated)
@@ -21,12 +22,17 @@ test('an installation keeps its id, which does not tell which machine it is', as
 
   const unwritable = join(useFolder(), 'file')
   mkdirSync(join(unwritable, 'distinct-id'), { recursive: true })
-  await expect(resolveCoreDistinctId(undefined, unwritable, () => Promise.reject(new Error('none')))).resolves.toMatch(/^tv-/)
+  await expect(resolveCoreDistinctId(undefined, unwritable, () => Promise.reject(new Error('none')))).resolves.toMatch(
+    /^tv-/,
+  )
 })
 
 test.each([
   [{ agentId: ' ', parentAgentId: 'p' }, undefined],
-  [{ agentId: ' a ', squadId: '' }, { agentId: 'a', agentKind: 'root', isSubagent: false }],
+  [
+    { agentId: ' a ', squadId: '' },
+    { agentId: 'a', agentKind: 'root', isSubagent: false },
+  ],
   [
     { agentId: 'a', parentAgentId: 'p' },
     { agentId: 'a', agentKind: 'subagent', isSubagent: true, parentAgentId: 'p', createdByAgentId: 'p' },

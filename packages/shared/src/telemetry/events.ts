@@ -72,7 +72,10 @@ export function captureWorkspaceInitialized(telemetry: TelemetrySink, properties
 export function captureWorkspaceInitError(
   telemetry: TelemetrySink,
   error: unknown,
-  properties: { /** The session works in one folder instead. */ fallback_to_single_root: boolean; workspace_count?: number },
+  properties: {
+    /** The session works in one folder instead. */ fallback_to_single_root: boolean
+    workspace_count?: number
+  },
 ): void {
   const { error_type, error_message } = normalizeSdkError(error)
   const { fallback_to_single_root, workspace_count = 0 } = properties

@@ -227,7 +227,11 @@ test('a program keeps an account of its own, up to the archive', async () => {
   await expect(store.create('s')).rejects.toThrow('Continuity already exists for "s".')
   expect(await open().load('b')).toMatchObject({ sections: { currentState: 'Open.' } })
 
-  expect(await store.markStale('s')).toMatchObject({ revision: 1, coveredMessageId: 'b', timestamps: { staleAt: '2027-01-01T00:00:00.000Z' } })
+  expect(await store.markStale('s')).toMatchObject({
+    revision: 1,
+    coveredMessageId: 'b',
+    timestamps: { staleAt: '2027-01-01T00:00:00.000Z' },
+  })
   expect(await open().load('b')).toBeUndefined()
   expect(await store.archive('s')).toMatchObject({ revision: 2, state: 'archived' })
   await expect(store.update('s', {})).rejects.toThrow('archived')

@@ -1,6 +1,11 @@
 import { existsSync, rmdirSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { assertSafeSessionId, type ProviderMessage, SessionNotFoundError, withoutUndefined } from '@loomdesk/engine-shared'
+import {
+  assertSafeSessionId,
+  type ProviderMessage,
+  SessionNotFoundError,
+  withoutUndefined,
+} from '@loomdesk/engine-shared'
 import { readJsonFile, withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
 import { resolveSessionPath } from '../../sessions/index.ts'
 import {
