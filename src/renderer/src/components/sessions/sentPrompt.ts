@@ -18,9 +18,12 @@ export interface SentPrompt {
   attachments: readonly AttachmentReference[]
 }
 
+/** The kinds of what the application has written in a person's place. */
+const ofApplication: ReadonlySet<unknown> = new Set(['application', 'session_handoff'])
+
 /** What a person has sent, of a message as it is stored. Nothing for what the application has written. */
 export function readSentPrompt({ role, content, metadata }: ProviderMessage): SentPrompt | undefined {
-  if (role !== 'user' || metadata?.internal || metadata?.kind === 'application' || metadata?.kind === 'session_handoff') return undefined
+  if (role !== 'user' || metadata?.internal || ofApplication.has(metadata?.kind)) return undefined
   const blocks: readonly ContentBlock[] = typeof content === 'string' ? [{ type: 'text', text: content }] : content
   if (blocks.length > 0 && blocks.every(({ type }) => type === 'tool_result')) return undefined
   const prompt = blocks.flatMap((block) => (block.type === 'text' ? [block.text] : [])).join('\n\n')
