@@ -53,7 +53,10 @@ test('a session tells each device what is new, and a failed turn is not called f
   await restart()
   await invoke('session:send', { sessionId, text: 'Fail' })
   await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state).toBe('error')
-  expect(await invoke('away:summary', { sessionId })).toMatchObject({ read: false, summary: { status: 'failed' } })
+  expect(await invoke('away:summary', { sessionId })).toMatchObject({
+    read: false,
+    summary: { status: 'failed', headline: 'La sesión terminó con 1 error' },
+  })
 })
 
 test('the line counts what went wrong in whole words', () => {

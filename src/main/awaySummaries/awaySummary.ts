@@ -8,9 +8,12 @@ interface Store {
 /** Sums up what a session has done. */
 export function buildAwaySummary(sessionId: string, activity: readonly ActivityEvent[]): AwaySummary {
   const events = dedupeActivityEvents(activity)
+  // Most turns that fail say why before they end.
+  const isTold = ({ kind, revision }: ActivityEvent) =>
+    kind === 'turn_finished' && events.some((event) => event.kind === 'error' && event.revision === revision)
   const count = (isMeant: (event: ActivityEvent) => boolean) => events.filter(isMeant).length
   const counts = {
-    errors: count(({ errorCode }) => errorCode !== undefined),
+    errors: count((event) => event.errorCode !== undefined && !isTold(event)),
     changes: count(({ kind, mutation, errorCode }) => kind === 'tool_finished' && mutation === true && !errorCode),
     tools: count(({ kind }) => kind === 'tool_finished'),
   }
