@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { isRecord } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { ExportedConversation } from '@loomdesk/ipc/areas/conversationExport'
 import { Sanitizer } from './sanitize.ts'
@@ -29,7 +30,9 @@ type BuiltExport = Omit<ExportedConversation, 'filename' | 'mimeType'>
 export async function buildExport(source: ExportSource): Promise<BuiltExport> {
   const { sessionId, exportedAt, messages, manifestPath, secrets } = source
   const cleaned = new Sanitizer(secrets)
-  const transcript = messages.map((message) => cleaned.sanitizeValue(message))
+  // Other programs keep their instructions among the messages.
+  const said = messages.filter((message) => !isRecord(message) || message.role !== 'system')
+  const transcript = said.map((message) => cleaned.sanitizeValue(message))
   const manifest = new Sanitizer(secrets).sanitizeManifest(await readManifest(manifestPath))
   const artifacts = await exportArtifacts(source.artifacts, cleaned)
   const file = {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import { buildExport } from './buildExport.ts'
 import { Sanitizer } from './sanitize.ts'
 
 test('a conversation is taken along without keys, places and pictures, and says how many it lacks', async () => {
@@ -48,4 +49,14 @@ test('what the engine notes of a session loses rights, keys and places at any de
     metadata: { credentials: '[REDACTED]', totalTokens: 7 },
     runs: [{ n: 1 }],
   })
+})
+
+test('instructions that another program has stored among the messages stay behind', async () => {
+  const messages = [
+    { role: 'system', content: 'You are a clerk.' },
+    { role: 'user', content: 'Hello' },
+  ]
+  const source = { sessionId: 's', exportedAt: '', messages, manifestPath: '/nowhere.json', artifacts: [], secrets: [] }
+  const { contentBase64 } = await buildExport(source)
+  expect(JSON.parse(Buffer.from(contentBase64, 'base64').toString()).transcript).toEqual([messages[1]])
 })
