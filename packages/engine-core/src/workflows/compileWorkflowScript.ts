@@ -6,7 +6,7 @@ import {
 } from '@loomdesk/engine-shared'
 
 const DEFAULT_ITERATIONS = 20
-/** `agent("review", "read the diff")`, with its strings as in JSON. */
+/** `agent("review", "read the diff")`, with its strings as in JSON. They may have several lines, as people type them. */
 const AGENT = /agent\s*\(\s*("(?:[^"\\]|\\.)*")\s*,\s*("(?:[^"\\]|\\.)*")\s*\)/suy
 const BLANKS = /\s*/suy
 
@@ -18,7 +18,9 @@ export function compileWorkflowScript(source: string): { steps: WorkflowStep[]; 
   while (true) {
     const { groups, end } = take(AGENT, source, position)
     if (!groups) throw new Error(`Expected agent("kind", "objective") at position ${position}`)
-    const [kind = '', objective = ''] = groups.map((text) => JSON.parse(text) as string)
+    const [kind = '', objective = ''] = groups.map(
+      (text) => JSON.parse(text.replaceAll('\n', String.raw`\n`)) as string,
+    )
     if (!isStepKind(kind)) throw new Error(`Unknown kind of step "${kind}" at position ${position}`)
     steps.push({ id: `script-step-${steps.length + 1}`, kind, objective, maxIterations: DEFAULT_ITERATIONS })
     position = take(BLANKS, source, end).end

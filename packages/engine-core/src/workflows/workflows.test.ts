@@ -99,10 +99,10 @@ test('a step is asked for in the language of the person, with what the others ha
 })
 
 test('a script is a list of agents, and says where it is wrong', () => {
-  const { steps, graph } = compileWorkflowScript(' agent("inspect", "read \\"it\\"") |\n agent("review", "say so") ')
+  const { steps, graph } = compileWorkflowScript(' agent("inspect", "read \\"it\\"") |\n agent("review", "say\nso") ')
   expect(steps).toMatchObject([
     { id: 'script-step-1', objective: 'read "it"' },
-    { id: 'script-step-2', kind: 'review' },
+    { id: 'script-step-2', kind: 'review', objective: 'say\nso' },
   ])
   expect(graph).toMatchObject({ entry: 'script-step-1', terminals: ['script-step-2'] })
   expect(() => compileWorkflowScript(' ')).toThrow('must contain at least one agent')
