@@ -122,7 +122,10 @@ class Dictation {
     const isWanted = () => this.state.getState() === transcribing
     const turn = last.then(() => (isWanted() ? this.#request(speech) : undefined))
     last = turn.catch(() => {})
-    const answer = await turn.catch(() => ({ ok: false, code: 'capture-failed' }) as const)
+    // A recording that ended as it began cannot even be read.
+    const answer = await turn.catch(
+      () => ({ ok: false, code: this.#hasSound ? 'service-error' : 'empty-transcript' }) as const,
+    )
     if (!answer || !isWanted()) return
     if (answer.ok) {
       this.state.set(idle)
@@ -151,6 +154,8 @@ class Dictation {
     this.#requestId = requestId
     try {
       const audioBase64 = await encodeBase64(new Uint8Array(await speech.arrayBuffer()))
+      // Nothing that the person has taken back leaves the window.
+      if (this.state.getState().status !== 'transcribing') return { ok: false, code: 'cancelled' } as const
       const providerId = this.#providerId
       const language = i18n.language as Language
       return await invoke('dictation:transcribe', { providerId, requestId, audioBase64, mimeType, language })
