@@ -86,6 +86,16 @@ test('a session that continues another one works as its new-session screen says,
   expect(await invoke('session:list')).toHaveLength(sessions.length)
 })
 
+test('a session that belongs to a board goes on nowhere else', async () => {
+  const { create, invoke, project, sessions } = await openAgentWorld()
+  const sessionId = await create()
+  sessions.changes.set(sessionId, { role: 'flowboard' })
+  await expect(invoke('session:fork', { sessionId })).rejects.toThrow('cannot be forked')
+  const elsewhere = invoke('session:transition', { sessionId, projectPath: project })
+  await expect(elsewhere).rejects.toThrow('cannot transition')
+  expect(await invoke('session:list')).toHaveLength(1)
+})
+
 test('two conversations share a copy: no work leaves it while either agent writes, and it outlives the first', async () => {
   const { ask, invoke, project, server } = await openAgentWorld()
   createRepository(project, { 'a.txt': 'one\n' })

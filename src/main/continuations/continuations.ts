@@ -27,6 +27,9 @@ export class Continuations {
 
   fork({ sessionId, title }: ChannelRequest<'session:fork'>): Promise<SessionSummary> {
     const parent = this.#needs.sessions.store.requireRecord(sessionId)
+    if (parent.role === 'flowboard') {
+      throw new Error('A Flowboard session cannot be forked away from its canonical Flowboard.')
+    }
     const draft = this.#draftBeside(parent, title ?? `${parent.title} (fork)`)
     const source = { forkSourceSessionId: sessionId, forkSourceRevision: parent.lifecycleRevision ?? 0 }
     return this.#continue(sessionId, draft.id, async () =>
@@ -60,7 +63,8 @@ export class Continuations {
   /** Has a session that `create` makes with the given id go on with the conversation of another one. */
   async takeOver(sessionId: string, create: (id: string) => Promise<SessionSummary>): Promise<SessionSummary> {
     const { changes, store } = this.#needs.sessions
-    const { state, lifecycleRevision: transitionRevision = 0 } = store.requireRecord(sessionId)
+    const { role, state, lifecycleRevision: transitionRevision = 0 } = store.requireRecord(sessionId)
+    if (role === 'flowboard') throw new Error('A Flowboard session cannot transition to another project or workspace.')
     if (isActive(state)) {
       const message = 'Cannot transition a running session; wait for its turn to finish.'
       throw localizedError(message, 'continuation.working')
