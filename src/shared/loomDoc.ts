@@ -130,7 +130,7 @@ function readHeading(line: string): Pick<LoomDocHeading, 'level' | 'text'> | und
   // What consists of closing marks alone is named by the first of them.
   const text = trimEnd(content.trim(), '#').trim() || content.trim().charAt(0)
   // A lone carriage return ends a line, too.
-  return text === '' || /[\r\u2028\u2029]/.test(text) ? undefined : { level, text }
+  return /[\r\u2028\u2029]/.test(text || content) ? undefined : { level, text }
 }
 
 const toId = (text: string) =>

@@ -9,7 +9,7 @@ import { prepareWorld } from './prepareWorld.fixture.ts'
 
 const key = 'sk-live-8fJ2kQ'
 
-const save = (value: string) => ({ call: 'secrets_save', input: { name: 'shop', value } })
+const save = (value: string) => ({ call: 'keys_save', input: { name: 'shop', value } })
 
 /** How the model sees the key in its earlier calls. */
 const readMarker = ({ body }: ModelRequest) => /\[secret \w+\]/.exec(JSON.stringify(body))?.[0] ?? 'nothing'
@@ -18,19 +18,19 @@ test('a key that a model writes into a call reaches its tool, and nobody else', 
   const { server, dataDir, project, start } = await prepareWorld()
   const saved: unknown[] = []
   const tool = createTool({
-    name: 'secrets_save',
+    name: 'keys_save',
     description: 'Saves a secret.',
     inputSchema: z.object({ name: z.string(), value: z.string() }),
     declaration: { owner: 'application', effects: ['write'], targets: () => [], secretFields: ['value'] },
     execute: async (input) => void saved.push(input),
   })
   const run = await start({
-    modules: [{ tools: () => ({ identity: 'secrets', category: 'workspace', tools: [tool] }) }],
+    modules: [{ tools: () => ({ identity: 'keys', category: 'workspace', tools: [tool] }) }],
   })
   server.play([
     save(key),
-    { call: 'tool_search', input: { name: 'secrets_save', load: true } },
-    { call: 'secrets_save', input: `{"name": "shop", "value": "${key}` },
+    { call: 'tool_search', input: { name: 'keys_save', load: true } },
+    { call: 'keys_save', input: `{"name": "shop", "value": "${key}` },
     // Models repeat a call as they see it.
     (request) => save(readMarker(request)),
     save('[secret 00000000]'),
