@@ -60,7 +60,10 @@ export async function openAgentWorld(settings: object = {}, options?: Applicatio
     async ask(sessionId: string, text: string): Promise<void> {
       const turns = (await run.invoke('session:readTurns', { sessionId })).length
       await run.invoke('session:send', { sessionId, text })
-      await expect.poll(async () => (await run.invoke('session:readTurns', { sessionId })).length).toBe(turns + 1)
+      // What the turn has begun may end turns of its own before anybody looks here.
+      await expect
+        .poll(async () => (await run.invoke('session:readTurns', { sessionId })).length)
+        .toBeGreaterThan(turns)
     },
     /** What the model has been asked, without the questions for titles. */
     asked: () => server.requests.filter(({ body }) => body.tools),
