@@ -176,6 +176,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     copies: worktrees.copies,
   })
 
+  const browser = openBrowser({ ...world, registry: sessions.browserSurfaces, desktop: host.browser })
+
   const listServices = () => Object.values(services)
   const services: Record<string, Service> = {
     config: openConfig({ ...base, listSettings: () => listServices().flatMap(({ settings }) => settings ?? []) }),
@@ -197,9 +199,9 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     analysis: openAnalysis(world),
     git,
     terminal: openTerminal({ ...world, registry: sessions.ptySurfaces }),
-    browser: openBrowser({ ...world, registry: sessions.browserSurfaces, desktop: host.browser }),
+    browser,
     usage: openUsage(world),
-    vault: openVault({ ...world, clipboard: host.clipboard }),
+    vault: openVault({ ...world, clipboard: host.clipboard, pages: browser.pages }),
     vision: openVision(world),
     dictation: openDictation(world),
     remoteHosts,

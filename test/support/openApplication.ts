@@ -1,6 +1,7 @@
 import type { SystemClipboard } from '@loomdesk/desktop-shell'
 import type { ChannelAnswer, ChannelArguments, ChannelName } from '@loomdesk/ipc'
 import type { AskAccountsService } from '../../src/main/account/index.ts'
+import type { BrowserDesktop } from '../../src/main/browser/index.ts'
 import { LOCAL_DEVICE_ID } from '../../src/main/ipc/index.ts'
 import type { Service, ServiceBase, World } from '../../src/main/service/index.ts'
 import { openServices } from '../../src/main/services.ts'
@@ -19,6 +20,8 @@ const KEYCHAIN = { isAvailable: () => true, encrypt: (text: string) => Buffer.fr
 export interface ApplicationOptions {
   clipboard?: SystemClipboard
   account?: PretendAccount
+  /** Without it, there is no built-in browser. */
+  browser?: BrowserDesktop
   /** Services beside those of the application, or in the place of one with the same name. */
   openMore?(world: World): Record<string, Service>
 }
@@ -26,7 +29,7 @@ export interface ApplicationOptions {
 /** Opens the services of the application as the window finds them, in this process and without their account service. */
 export async function openApplication(
   base: ServiceBase,
-  { clipboard, account = NOBODY, openMore }: ApplicationOptions = {},
+  { clipboard, browser, account = NOBODY, openMore }: ApplicationOptions = {},
 ) {
   const opened = Promise.withResolvers<World>()
   const { dispatch, start, disposers } = await openServices({
@@ -35,6 +38,7 @@ export async function openApplication(
     systemLocale: 'es-MX',
     encryption: KEYCHAIN,
     clipboard,
+    browser,
     openExternal: async () => {},
     async openAccount({ gate }) {
       gate.setRole('owner')

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { BrowserProcess, type BrowserOptions, type OpenedPage } from './browserProcess.ts'
 import type { DevToolsEvent } from './devTools.ts'
 import { endLeftOver } from './profile.ts'
-import type { EmbeddedDownload, EmbeddedView, EmbeddedViews, ShellLog } from './shell.ts'
+import type { EmbeddedDownload, EmbeddedRequest, EmbeddedView, EmbeddedViews, ShellLog } from './shell.ts'
 
 interface Needs {
   /** Those of the browser that shows the window. */
@@ -51,6 +51,10 @@ export class EmbeddedBrowsers implements EmbeddedViews {
     const clearing = this.#clear(partition).finally(() => this.#clearings.delete(partition))
     this.#clearings.set(partition, clearing)
     return clearing
+  }
+
+  async watchRequests(partition: string, mayLeave: (request: EmbeddedRequest) => boolean): Promise<void> {
+    await (await this.#partitions.get(partition))?.watchRequests(mayLeave)
   }
 
   onDownload(listener: (download: EmbeddedDownload) => void): () => void {
@@ -103,9 +107,15 @@ interface StoredCookie {
   session: boolean
 }
 
+interface PausedRequest {
+  requestId: string
+  request: Pick<EmbeddedRequest, 'url' | 'headers'> & { postDataEntries?: { bytes?: string }[] }
+}
+
 class Partition {
   readonly #browser: BrowserProcess
   readonly #pages: Pages
+  #mayLeave: (request: EmbeddedRequest) => boolean = () => true
 
   private constructor(browser: BrowserProcess, pages: Pages) {
     this.#browser = browser
@@ -153,6 +163,11 @@ class Partition {
     return this.#pages.find(targetId)
   }
 
+  async watchRequests(mayLeave: (request: EmbeddedRequest) => boolean): Promise<void> {
+    this.#mayLeave = mayLeave
+    await this.#browser.devTools.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
+  }
+
   async end(): Promise<void> {
     // Without a page, they are kept already, and the browser has forgotten them.
     if (!this.#pages.isEmpty) await this.#keepCookies()
@@ -164,7 +179,9 @@ class Partition {
     const folder = join(profile, 'downloads')
     mkdirSync(folder, { recursive: true, mode: 0o700 })
     const begun = new Map<string, string>()
-    devTools.listen(({ method, params }) => {
+    devTools.listen(({ method, params, sessionId }) => {
+      // Those of single pages are up to whoever drives them.
+      if (method === 'Fetch.requestPaused' && sessionId === undefined) this.#decide(params as unknown as PausedRequest)
       const id = params['guid'] as string
       if (method === 'Browser.downloadWillBegin') begun.set(id, params['suggestedFilename'] as string)
       if (method !== 'Browser.downloadProgress' || params['state'] === 'inProgress') return
@@ -180,7 +197,18 @@ class Partition {
         downloadPath: folder,
         eventsEnabled: true,
       }),
+      // Nothing matches it. But a page that begins without it could not be watched later.
+      devTools.send('Fetch.enable', { patterns: [{ urlPattern: 'none:' }] }),
     ])
+  }
+
+  #decide({ requestId, request: { url, headers, postDataEntries = [] } }: PausedRequest): void {
+    const body = Buffer.concat(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')))
+    const answer = this.#mayLeave({ url, headers, body })
+      ? this.#browser.devTools.send('Fetch.continueRequest', { requestId })
+      : this.#browser.devTools.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
+    // The page may have left already.
+    answer.catch(() => {})
   }
 
   /** Those without a date end with the browser, and many sites sign people in with them. */

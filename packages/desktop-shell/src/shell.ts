@@ -168,6 +168,11 @@ export interface EmbeddedViews {
   open(partition: string): Promise<EmbeddedView>
   /** Closes the pages of a partition and removes all that they have stored. */
   clear(partition: string): Promise<void>
+  /**
+   * From now on, whatever the pages, frames and workers of a partition request is sent only where `mayLeave` says so, until its
+   * last page closes. WebSockets are no requests.
+   */
+  watchRequests(partition: string, mayLeave: (request: EmbeddedRequest) => boolean): Promise<void>
   /** Answers a function that ends the subscription. */
   onDownload(listener: (download: EmbeddedDownload) => void): () => void
 }
@@ -192,6 +197,12 @@ export interface EmbeddedViewEvent {
   method: string
   params: Record<string, unknown>
   sessionId?: string
+}
+
+export interface EmbeddedRequest {
+  url: string
+  headers: Readonly<Record<string, string>>
+  body: Buffer
 }
 
 /** A file that a page has brought. It lies where only the person can reach it, and goes with its partition. */

@@ -5,7 +5,8 @@ import { formatError, withTimeout } from '@loomdesk/engine-shared'
 import type { PageDialog, PageSize } from '@loomdesk/ipc/areas/browser'
 import { describeNetworkError, isNetworkDisconnectError } from './networkErrors.ts'
 import { PageFrames, type PageNode } from './pageFrames.ts'
-import { chooseOption, prepareTyping, setValue } from './pageScripts.ts'
+import { chooseOption, focusField, prepareTyping, setValue } from './pageScripts.ts'
+import type { TabProtection } from './tabProtection.ts'
 import { validateUrlSsrf } from './urlCheck.ts'
 
 export const DEFAULT_BROWSER_VIEWPORT: PageSize = { width: 1280, height: 800 }
@@ -45,6 +46,7 @@ interface NavigateOptions {
 export class BrowserController {
   readonly view: EmbeddedView
   readonly frames: PageFrames
+  readonly protection: TabProtection
   /** Whose step the page follows. What an agent's step loads is checked, wherever it leads. */
   driver: 'agent' | 'person' = 'person'
   readonly #needs: ControllerNeeds
@@ -62,9 +64,12 @@ export class BrowserController {
   /** The field for which the person chooses files, with its session. */
   #fileField: { backendNodeId: number; sessionId: string } | undefined
   #pick: ((node: PageNode | undefined) => void) | undefined
+  /** The addresses of the open WebSockets. */
+  readonly #sockets = new Map<string, string>()
 
-  constructor(view: EmbeddedView, needs: ControllerNeeds) {
+  constructor(view: EmbeddedView, needs: ControllerNeeds, protection: TabProtection) {
     this.view = view
+    this.protection = protection
     this.#needs = needs
     this.#awake.promise.catch(() => {})
     this.frames = new PageFrames(view, (sessionId) => void this.#prepareSession(sessionId))
@@ -75,7 +80,8 @@ export class BrowserController {
   }
 
   get state(): PageState {
-    return this.#state
+    const { url, title, ...others } = this.#state
+    return { ...others, url: this.protection.redact(url), title: this.protection.redact(title) }
   }
   get viewport(): PageSize {
     return this.#viewport
@@ -85,7 +91,17 @@ export class BrowserController {
     return this.#pick !== undefined
   }
   get dialog(): PageDialog | undefined {
-    return this.#dialog
+    return this.#dialog && { ...this.#dialog, message: this.protection.redact(this.#dialog.message) }
+  }
+
+  /** The site whose page the tab shows, for what is entered only there. */
+  async currentHttpsOrigin(): Promise<string> {
+    const { currentIndex, entries } = await this.#readHistory()
+    const { protocol, username, password, origin } = new URL(entries[currentIndex]?.url ?? '')
+    if (protocol !== 'https:' || username || password) {
+      throw new Error('La caja fuerte requiere una página HTTPS sin credenciales en la URL')
+    }
+    return origin
   }
 
   async setViewport(width: number, height: number): Promise<void> {
@@ -107,7 +123,7 @@ export class BrowserController {
         return
       } catch (error) {
         signal?.throwIfAborted()
-        const message = formatError(error)
+        const message = this.protection.redact(formatError(error))
         const isDisconnected = isNetworkDisconnectError(error)
         const delay = retryDelaysMs[retries]
         if (!isDisconnected) throw new Error(`Error al navegar a ${url}: ${message}`, { cause: error })
@@ -123,19 +139,15 @@ export class BrowserController {
   readPage(): Promise<{ yaml: string; refCount: number }> {
     return this.#whileAwake(async () => {
       await this.#waitForFrames()
-      return this.frames.read()
+      const { yaml, refCount } = await this.frames.read()
+      this.protection.requireNoEntry()
+      const warnings = this.protection.takeWarnings().map((warning) => `# ${warning}\n`)
+      return { yaml: warnings.join('') + this.protection.redact(yaml), refCount }
     })
   }
 
   click(ref: string): Promise<void> {
-    return this.#whileAwake(async () => {
-      const node = this.frames.requireNode(ref)
-      if (await this.frames.call(node, chooseOption)) return
-      const place = { ...(await this.frames.reach(node, ref)), button: 'left', clickCount: 1 }
-      await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mouseMoved', button: 'none' })
-      await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mousePressed' })
-      await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mouseReleased' })
-    })
+    return this.#whileAwake(() => this.clickNow(ref))
   }
 
   /** Replaces what stands in a field. A line feed at the end presses Enter in a field of one line. */
@@ -157,12 +169,35 @@ export class BrowserController {
     })
   }
 
+  /** Enters a secret. Until that is done, nobody else uses the page. */
+  whileEntering<Result>(work: () => Promise<Result>): Promise<Result> {
+    return this.#unlessAsleep(() => this.protection.whileEntering(work))
+  }
+
+  /** For a secret that is being entered, as the next one. */
+  async clickNow(ref: string): Promise<void> {
+    const node = this.frames.requireNode(ref)
+    if (await this.frames.call(node, chooseOption)) return
+    const place = { ...(await this.frames.reach(node, ref)), button: 'left', clickCount: 1 }
+    await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mouseMoved', button: 'none' })
+    await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mousePressed' })
+    await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mouseReleased' })
+  }
+
+  /** Sends the form of a field. */
+  async pressEnter(field: PageNode): Promise<void> {
+    await this.frames.call(field, focusField)
+    await this.#pressKey('Enter', 13, '\r')
+  }
+
   readConsole(): { entries: string[] } {
-    return { entries: this.#console.splice(0) }
+    this.protection.requireUnprotected()
+    return { entries: this.#console.splice(0).map((entry) => this.protection.redact(entry)) }
   }
 
   readNetwork(): { entries: string[] } {
-    return { entries: this.#network.splice(0) }
+    this.protection.requireUnprotected()
+    return { entries: this.#network.splice(0).map((entry) => this.protection.redact(entry)) }
   }
 
   /** Lets the person point at something in the page. */
@@ -182,7 +217,8 @@ export class BrowserController {
       if (!node) return null
       const { backendNodeId, sessionId } = node
       const found = await this.view.send<{ node: DescribedNode }>('DOM.describeNode', { backendNodeId }, sessionId)
-      return { ref: this.frames.nameNode(node, 'pick'), description: describirNodo(found.node) }
+      const description = this.protection.redact(describirNodo(found.node))
+      return { ref: this.frames.nameNode(node, 'pick'), description }
     } finally {
       clearTimeout(timer)
       this.#pick = undefined
@@ -197,12 +233,14 @@ export class BrowserController {
   /** One pixel for each of the page's, however dense the screen is. */
   screenshot(): Promise<{ pngBase64: string }> {
     return this.#whileAwake(async () => {
+      this.protection.requireUnprotected()
       const { data } = await withTimeout(
         this.view.send<{ data?: string }>('Page.captureScreenshot', { format: 'png' }),
         BROWSER_SCREENSHOT_TIMEOUT_MS,
         'El navegador no pudo pintar la captura en 30 segundos. Abre su pestaña en el panel y vuelve a intentarlo.',
       )
       if (!data) throw new Error('No se pudo capturar la foto de la página')
+      this.protection.requireUnprotected('Captura bloqueada en pestaña protegida')
       return { pngBase64: await shrink(data, this.#viewport.width) }
     })
   }
@@ -284,13 +322,21 @@ export class BrowserController {
     await this.view.send('Emulation.setDeviceMetricsOverride', size)
   }
 
-  /** A page that asks the person something answers nobody until it has its answer. */
   async #whileAwake<Result>(work: () => Promise<Result>): Promise<Result> {
-    const run = async () => {
+    return this.#unlessAsleep(async () => {
+      this.protection.requireNoEntry()
       await this.#ensureReady()
       return work()
+    })
+  }
+
+  /** A page that asks the person something answers nobody until it has its answer. */
+  async #unlessAsleep<Result>(work: () => Promise<Result>): Promise<Result> {
+    try {
+      return await Promise.race([this.#awake.promise, work()])
+    } catch (error) {
+      throw this.protection.redactError(error)
     }
-    return Promise.race([this.#awake.promise, run()])
   }
 
   async #load(url: string, signal: AbortSignal | undefined): Promise<void> {
@@ -390,6 +436,19 @@ export class BrowserController {
       case 'Network.requestWillBeSent': {
         const { request } = params as { request: { method: string; url: string } }
         note(this.#network, `${request.method} ${withoutQuery(request.url)}`)
+        break
+      }
+      case 'Network.webSocketCreated':
+        this.#sockets.set(params['requestId'] as string, params['url'] as string)
+        break
+      case 'Network.webSocketClosed':
+        this.#sockets.delete(params['requestId'] as string)
+        break
+      case 'Network.webSocketFrameSent': {
+        const { opcode, payloadData } = params['response'] as { opcode: number; payloadData: string }
+        const url = this.#sockets.get(params['requestId'] as string)
+        const message = Buffer.from(payloadData, opcode === 1 ? 'utf8' : 'base64')
+        if (url !== undefined) this.protection.watch.noteMessage(url, message)
         break
       }
       case 'Fetch.requestPaused':

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { BrowserController } from './browserController.ts'
 import { BrowserManager } from './browserManager.ts'
+import { PasswordWatch } from './passwordWatch.ts'
 import { StandInView } from './standInView.fixture.ts'
+import { TabProtection } from './tabProtection.ts'
 
 const url = 'https://example.com/'
 
@@ -15,6 +17,7 @@ function createManager() {
         return views.at(-1)!
       },
       clear: async (partition) => void cleared.push(partition),
+      watchRequests: async () => {},
     },
     registry: {
       registerBrowser() {},
@@ -26,6 +29,11 @@ function createManager() {
     now: () => 1000,
   })
   return { manager, views, cleared }
+}
+
+function createController(view: StandInView) {
+  const protection = new TabProtection(new PasswordWatch(async () => {}))
+  return new BrowserController(view, { isInView: () => false, onChange() {}, onFileChooser() {} }, protection)
 }
 
 test('each agent has its own tab, and the one in view if that is its own', async () => {
@@ -105,7 +113,7 @@ test.each([
   [['net::ERR_CERT_DATE_INVALID'], `Error al navegar a ${url}: La página no pudo cargarse: ERR_CERT_DATE_INVALID`, 1],
 ])('loads that fail with %j end with %j', async (failures, message, loads) => {
   const view = new StandInView()
-  const controller = new BrowserController(view, { isInView: () => false, onChange() {}, onFileChooser() {} })
+  const controller = createController(view)
   view.failures = [...failures]
   const result = await controller.navigate(url, { retryDelaysMs: [0, 0] }).catch((error: Error) => error.message)
   expect(result ?? '').toContain(message ?? '')
@@ -115,7 +123,7 @@ test.each([
 
 test('an agent is led into no private network, and a person goes where they like', () => {
   const view = new StandInView()
-  const controller = new BrowserController(view, { isInView: () => false, onChange() {}, onFileChooser() {} })
+  const controller = createController(view)
   const request = { requestId: '1', frameId: 'frame', request: { url: 'http://169.254.169.254/latest' } }
   view.play('Fetch.requestPaused', request)
   controller.driver = 'agent'

@@ -1,9 +1,10 @@
 import type { EmbeddedViews } from '@loomdesk/desktop-shell'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { BrowserTab, PageSize } from '@loomdesk/ipc/areas/browser'
-import { DEFAULT_BROWSER_VIEWPORT } from './browserController.ts'
+import { type BrowserController, DEFAULT_BROWSER_VIEWPORT } from './browserController.ts'
 import { PageInput } from './pageInput.ts'
 import { PagePictures } from './pagePictures.ts'
+import { type LoginResult, loginWithSecret, typeSecret } from './secretEntry.ts'
 import { resolveBrowserOwner, SessionBrowser, type TabEntry } from './sessionBrowser.ts'
 
 export interface BrowserRegistry {
@@ -12,7 +13,7 @@ export interface BrowserRegistry {
 }
 
 interface Needs {
-  views: Pick<EmbeddedViews, 'open' | 'clear'>
+  views: Pick<EmbeddedViews, 'open' | 'clear' | 'watchRequests'>
   /** Remembers what has to be cleared with a session, also for the next start. */
   registry: BrowserRegistry
   broadcast(event: EventEnvelope): void
@@ -20,6 +21,8 @@ interface Needs {
   log: { error(details: object, message: string): void }
   now(): number
 }
+
+type EntryIn<Enter> = Enter extends (controller: BrowserController, ...entry: infer Entry) => unknown ? Entry : never
 
 const NO_TAB = 'No hay ninguna pestaña abierta todavía: navega primero con browser_navigate.'
 
@@ -74,6 +77,22 @@ export class BrowserManager {
 
   screenshot(callerId: string): Promise<{ pngBase64: string }> {
     return this.#requireOwnTab(callerId).controller.screenshot()
+  }
+
+  async currentHttpsOrigin(callerId: string): Promise<string> {
+    return this.#requireOwnTab(callerId).controller.currentHttpsOrigin()
+  }
+
+  async typeSecret(callerId: string, ...entry: EntryIn<typeof typeSecret>): Promise<string> {
+    const { controller } = this.#requireOwnTab(callerId)
+    controller.driver = 'agent'
+    return typeSecret(controller, ...entry)
+  }
+
+  async loginWithSecret(callerId: string, ...entry: EntryIn<typeof loginWithSecret>): Promise<LoginResult> {
+    const { controller } = this.#requireOwnTab(callerId)
+    controller.driver = 'agent'
+    return loginWithSecret(controller, ...entry)
   }
 
   listTabs(callerId: string): BrowserTab[] {
@@ -209,6 +228,7 @@ export class BrowserManager {
     const browser = new SessionBrowser({
       now,
       openView: () => views.open(partition),
+      watchRequests: (mayLeave) => views.watchRequests(partition, mayLeave),
       isShown: () => this.#attachedSessionId === sessionId,
       onTabUpdated: (tab) => broadcast({ kind: 'browser:tabUpdated', sessionId, payload: { tab } }),
       onFileChooser: (isMultiple) => broadcast({ kind: 'browser:fileChooser', sessionId, payload: { isMultiple } }),

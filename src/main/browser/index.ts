@@ -1,1 +1,2 @@
 export { openBrowser, type BrowserDesktop } from './openBrowser.ts'
+export type { BrowserManager } from './browserManager.ts'

@@ -28,7 +28,7 @@ const INTRODUCTION = `# Embedded browser
 
 const refuse = () => Promise.reject(new Error('The built-in browser needs the desktop application.'))
 const noDesktop: BrowserDesktop = {
-  views: { open: refuse, clear: refuse, onDownload: () => () => {} },
+  views: { open: refuse, clear: refuse, watchRequests: refuse, onDownload: () => () => {} },
   sendPicture: () => {},
 }
 
@@ -124,6 +124,8 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
   }
   return {
     channels,
+    /** Where secrets are entered. Without a window there is none. */
+    pages: desktop && manager,
     sessionModule: desktop ? sessionModule : { removal: sessionModule.removal! },
     start() {
       const chats = Map.groupBy(sessions.store.records(), ({ workspaceRoot }) => workspaceRoot)

@@ -127,14 +127,19 @@ export class PageFrames {
     work: (node: never, ...parameters: Parameters) => Result,
     ...parameters: Parameters
   ): Promise<Result> {
+    const objectId = await this.#resolve(node)
     const call = {
       functionDeclaration: `function (...parameters) { return (${work.toString()})(this, ...parameters) }`,
-      objectId: await this.#resolve(node),
+      objectId,
       arguments: parameters.map((value) => ({ value })),
       returnByValue: true,
       userGesture: true,
     }
-    return readResult(await this.#view.send<Evaluation<Result>>('Runtime.callFunctionOn', call, node.sessionId))
+    try {
+      return readResult(await this.#view.send<Evaluation<Result>>('Runtime.callFunctionOn', call, node.sessionId))
+    } finally {
+      this.#view.send('Runtime.releaseObject', { objectId }, node.sessionId).catch(() => {})
+    }
   }
 
   /** The same for the page as a whole. */

@@ -36,6 +36,7 @@ interface PageElement {
   focus(): void
   select(): void
   dispatchEvent(event: Event): void
+  autocomplete: string
 }
 interface PageRoot {
   activeElement: PageElement | null
@@ -48,6 +49,7 @@ interface PageRange {
   getClientRects(): ArrayLike<{ x: number; y: number; width: number; height: number }>
 }
 declare const document: PageRoot
+declare const origin: string
 declare const getSelection: () => {
   selectAllChildren(node: PageElement): void
   collapseToEnd(): void
@@ -109,6 +111,28 @@ export function setValue(field: PageElement, value: string | number): void {
     if (value !== '' && field.value === '') throw new Error(`The field takes no "${value}". Its type is ${field.type}.`)
   }
   for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }))
+}
+
+/** Writes a secret into a field of its site, and answers why not. Without a value it only looks. */
+export function enterSecret(
+  field: PageElement,
+  kind: 'username' | 'password',
+  site: string,
+  value?: string,
+): string | undefined {
+  if (origin !== site) return 'origin-changed'
+  if (field.localName !== 'input') return 'not-input'
+  if (field.disabled || field.readOnly) return 'not-editable'
+  const isForPassword = field.type === 'text' && /\b(?:current|new)-password\b/.test(field.autocomplete)
+  const fits =
+    kind === 'password' ? field.type === 'password' || isForPassword : /^(?:text|email|tel)$/.test(field.type)
+  if (!fits) return `wrong-type:${field.type}`
+  if (value === undefined) return undefined
+  field.value = value
+  for (const type of ['focus', 'input', 'change', 'blur', 'focusout']) {
+    field.dispatchEvent(new Event(type, { bubbles: type !== 'focus' && type !== 'blur' }))
+  }
+  return undefined
 }
 
 export function focusField(field: PageElement): void {

@@ -1,8 +1,10 @@
-import type { EmbeddedView } from '@loomdesk/desktop-shell'
+import type { EmbeddedView, EmbeddedViews } from '@loomdesk/desktop-shell'
 import { findRootSession } from '@loomdesk/engine-shared'
 import type { BrowserTab, PageSize } from '@loomdesk/ipc/areas/browser'
 import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
 import { BrowserController } from './browserController.ts'
+import { PasswordWatch } from './passwordWatch.ts'
+import { TabProtection } from './tabProtection.ts'
 
 export interface BrowserOwner {
   rootSessionId: string
@@ -28,6 +30,7 @@ export interface TabEntry {
 
 interface SessionBrowserNeeds {
   openView(): Promise<EmbeddedView>
+  watchRequests(mayLeave: Parameters<EmbeddedViews['watchRequests']>[1]): Promise<void>
   /** Whether the person sees the tab in view. */
   isShown(): boolean
   now(): number
@@ -41,15 +44,17 @@ interface SessionBrowserNeeds {
 export class SessionBrowser {
   readonly #needs: SessionBrowserNeeds
   readonly #tabs = new Map<string, TabEntry>()
+  readonly #passwords: PasswordWatch
   #count = 0
   #visibleTabId: string | undefined
 
   constructor(needs: SessionBrowserNeeds) {
     this.#needs = needs
+    this.#passwords = new PasswordWatch(needs.watchRequests)
   }
 
   async createTab(ownerAgentKey: string): Promise<TabEntry> {
-    return this.#add(await this.#needs.openView(), ownerAgentKey)
+    return this.#add(await this.#needs.openView(), ownerAgentKey, new TabProtection(this.#passwords))
   }
 
   /** The tab in view wins where the agent has several. Another agent's tab is never its own. */
@@ -111,21 +116,22 @@ export class SessionBrowser {
     for (const tabId of this.#tabs.keys()) this.closeTab(tabId)
   }
 
-  #add(view: EmbeddedView, ownerAgentKey: string, openerId?: string): TabEntry {
+  #add(view: EmbeddedView, ownerAgentKey: string, protection: TabProtection, openerId?: string): TabEntry {
     const tabId = `tab_${++this.#count}_${this.#needs.now()}`
-    const controller = new BrowserController(view, {
+    const needs = {
       isInView: () => this.#visibleTabId === tabId && this.#needs.isShown(),
       onChange: () => {
         if (this.#tabs.has(tabId)) this.#needs.onTabUpdated(this.describeTab(tab))
       },
-      onFileChooser: (isMultiple) => this.#needs.onFileChooser(isMultiple),
-    })
+      onFileChooser: (isMultiple: boolean) => this.#needs.onFileChooser(isMultiple),
+    }
+    const controller = new BrowserController(view, needs, protection)
     const tab: TabEntry = { tabId, controller, ownerAgentKey, openerId }
     this.#tabs.set(tabId, tab)
     view.on('closed', () => this.#remove(tab))
     view.on('opened', (opened) => {
       const isInView = this.#visibleTabId === tabId && controller.driver === 'person'
-      const child = this.#add(opened, ownerAgentKey, tabId)
+      const child = this.#add(opened, ownerAgentKey, protection, tabId)
       child.controller.driver = controller.driver
       if (isInView) this.setVisibleTab(child.tabId)
     })

@@ -8,6 +8,10 @@ export class StandInView implements EmbeddedView {
   readonly sessionId = this.targetId
   /** What the next loads fail with, such as "net::ERR_CONNECTION_REFUSED". */
   failures: string[] = []
+  /** What it shows. */
+  url: string | undefined
+  /** What a function answers that is called with a node. */
+  callFunction: () => unknown = () => undefined
   readonly sent: { method: string; parameters: object }[] = []
   readonly #events = new EventEmitter()
 
@@ -46,11 +50,15 @@ export class StandInView implements EmbeddedView {
       case 'Page.navigate':
         return { errorText: this.failures.shift() }
       case 'Page.getNavigationHistory':
-        return { currentIndex: 0, entries: [] }
+        return { currentIndex: 0, entries: this.url === undefined ? [] : [{ url: this.url, title: '' }] }
       case 'Page.getFrameTree':
         return { frameTree: { frame: { id: this.targetId } } }
       case 'Accessibility.getFullAXTree':
         return { nodes: [{ nodeId: '1', role: { value: 'button' }, backendDOMNodeId: 7 }] }
+      case 'DOM.resolveNode':
+        return { object: { objectId: 'node' } }
+      case 'Runtime.callFunctionOn':
+        return { result: { value: this.callFunction() } }
       default:
         return {}
     }

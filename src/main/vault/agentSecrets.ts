@@ -63,8 +63,19 @@ export class AgentSecrets {
     }))
   }
 
+  /** Names what `resolveForLogin` would hand out. Fails as that would, and so does the next one. */
+  peekForLogin(request: LoginRequest): { name: string } {
+    return { name: this.#findForLogin(request).name }
+  }
+
+  peekForField(request: FieldRequest): { id: string; name: string } {
+    const { id, name } = this.#findForField(request)
+    return { id, name }
+  }
+
   async resolveForLogin(request: LoginRequest): Promise<{ username?: string; value: string }> {
     const entry = this.#findForLogin(request)
+    requireMaskable(entry)
     await this.#recordUse('login', entry, request)
     const username = concreteUsername(entry)
     return { ...(username !== undefined && { username }), value: entry.value }
@@ -83,31 +94,10 @@ export class AgentSecrets {
     return username
   }
 
-  async resolveForField(
-    request: AgentPlace & { ref: string; origin: string; field: 'username' | 'password' },
-  ): Promise<string> {
-    const entry = findPermitted(this.#entries(), request.ref, request)
-    requireEnvironment(entry, request.environment)
-    const { name, origin, value } = entry
-    if (!origin) {
-      throw new Error(
-        `Secret "${name}" has no website; set it with secrets_set_website so it can be typed into a page.`,
-      )
-    }
-    if (!fitsWebsite(origin, request.origin)) {
-      throw new Error(`Secret "${name}" belongs to another website than the current page.`)
-    }
-    const username = concreteUsername(entry)
-    if (request.field === 'username' && username === undefined) {
-      throw new Error(
-        entry.username === '*'
-          ? `Secret "${name}" has username "*" (shared across accounts); there is no single username to type.`
-          : `Secret "${name}" has no username.`,
-      )
-    }
-    if (request.field === 'password') requireMaskable(entry)
+  async resolveForField(request: FieldRequest): Promise<string> {
+    const entry = this.#findForField(request)
     await this.#recordUse('type-field', entry, request)
-    return request.field === 'username' ? username! : value
+    return request.field === 'username' ? concreteUsername(entry)! : entry.value
   }
 
   /** Finds what a command gets, and refuses all of it when it may not have one. `recordRun` tells of the use. */
@@ -251,6 +241,29 @@ export class AgentSecrets {
     return entry
   }
 
+  #findForField(request: FieldRequest): VaultEntry {
+    const entry = findPermitted(this.#entries(), request.ref, request)
+    requireEnvironment(entry, request.environment)
+    const { name, origin } = entry
+    if (!origin) {
+      throw new Error(
+        `Secret "${name}" has no website; set it with secrets_set_website so it can be typed into a page.`,
+      )
+    }
+    if (!fitsWebsite(origin, request.origin)) {
+      throw new Error(`Secret "${name}" belongs to another website than the current page.`)
+    }
+    if (request.field === 'username' && concreteUsername(entry) === undefined) {
+      throw new Error(
+        entry.username === '*'
+          ? `Secret "${name}" has username "*" (shared across accounts); there is no single username to type.`
+          : `Secret "${name}" has no username.`,
+      )
+    }
+    if (request.field === 'password') requireMaskable(entry)
+    return entry
+  }
+
   async #recordUse(action: string, { id }: VaultEntry, { sessionId }: AgentPlace): Promise<void> {
     this.#current().record({ action, id })
     await this.#usage.record([id], sessionId)
@@ -261,6 +274,14 @@ interface LoginRequest extends AgentPlace {
   id: string
   /** Of the page. */
   origin: string
+}
+
+interface FieldRequest extends AgentPlace {
+  /** An id or a name. */
+  ref: string
+  /** Of the page. */
+  origin: string
+  field: 'username' | 'password'
 }
 
 /** By id, or all of that name: one that the agent may not use never makes way for its namesake. */

@@ -4,11 +4,13 @@ import { authBaseUrl } from '@loomdesk/ipc/areas/auth'
 import { language } from '@loomdesk/ipc/areas/system'
 import { type IdentityNeeded, vaultChannels } from '@loomdesk/ipc/areas/vault'
 import { resolveAuthBaseUrl } from '../account/index.ts'
+import type { BrowserManager } from '../browser/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { World } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 import { AgentSecrets } from './agentSecrets.ts'
 import { canAskForIdentity, confirmIdentity } from './confirmIdentity.ts'
+import { createPageExecutors } from './pageSecrets.ts'
 import { sweepSecretFiles } from './secretFiles.ts'
 import { createSecretTools } from './secretTools.ts'
 import { SecretUsage } from './secretUsage.ts'
@@ -32,6 +34,8 @@ interface Needs extends Pick<
 > {
   /** The desktop's. A server without one copies nothing. */
   clipboard?: SystemClipboard
+  /** Those of the built-in browser. Without a window there are none. */
+  pages?: BrowserManager | undefined
 }
 
 /** Opens the vault in which people keep what agents may use and never see. */
@@ -68,7 +72,13 @@ export function openVault(needs: Needs) {
     if (kind === 'auth-status') current()
   })
 
+  const { pages } = needs
+  const pageExecutors = pages && createPageExecutors({ ...needs, pages, agentSecrets })
   const sessionModule: SessionModule = {
+    extendConfig: (_, sessionConfig) => ({
+      ...sessionConfig,
+      toolExecutors: { ...sessionConfig.toolExecutors, ...pageExecutors },
+    }),
     tools: (sessionId) => [
       createSecretTools({ ...needs, agentSecrets }, sessionId),
       createVaultTools({ ...needs, current }),

@@ -10,17 +10,22 @@ import {
   createTool,
   describeToolCall,
   findRootSession,
+  formatError,
   type ToolDeclaration,
   withoutNulls,
 } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { describeSecret } from '../../shared/secrets/passwordGenerator.ts'
+import type { BrowserManager } from '../browser/index.ts'
 import type { World } from '../service/index.ts'
-import type { AgentPlace, AgentSecrets, GenerateRequest } from './agentSecrets.ts'
+import type { AgentSecrets, GenerateRequest } from './agentSecrets.ts'
+import { findAgentPlace } from './findAgentPlace.ts'
 import { SecretFiles } from './secretFiles.ts'
 
 interface Needs extends Pick<World, 'approvals' | 'artifactStore' | 'sessions'> {
   agentSecrets: AgentSecrets
+  /** Those of the built-in browser, where there is one. */
+  pages?: Pick<BrowserManager, 'currentHttpsOrigin'> | undefined
 }
 
 const Text = z.string().trim().min(1)
@@ -52,6 +57,7 @@ const newSecret = {
   id: Text.optional().describe('Of a secret that gets a new value.'),
   username: z.string().optional(),
   origin: Text.optional().describe('The website where it may be entered. "*" for any.'),
+  useCurrentPage: z.boolean().optional().describe('True for the website that your browser tab shows.'),
   tags: z.array(Text).optional(),
   environments: z.array(Text).optional().describe('The only ones for which it may be used.'),
   regenerate: z.boolean().optional().describe('True to replace the value of a secret that is there.'),
@@ -94,16 +100,13 @@ const asking: ToolDeclaration = {
 
 /** With these, an agent works with the person's secrets and never sees one. */
 export function createSecretTools(
-  { agentSecrets, approvals, artifactStore, sessions }: Needs,
+  { agentSecrets, approvals, artifactStore, sessions, pages }: Needs,
   chatId: string,
 ): SessionToolFamily {
   const findFolder = (sessionId: string) =>
     approvals.findCopy(sessionId) ?? sessions.resolveFolder(findRootSession(sessionId))
-  const placeOf = ({ sessionId }: AgentToolContext, input: { environment?: string | undefined }): AgentPlace => ({
-    projectId: sessions.store.rawRecord(findRootSession(sessionId))?.projectId,
-    sessionId,
-    environment: input.environment,
-  })
+  const placeOf = ({ sessionId }: AgentToolContext, { environment }: { environment?: string | undefined }) =>
+    findAgentPlace(sessions, sessionId, environment)
   /** Shows the person what the call is about, with the names of the vault. */
   const approve = async (toolName: string, declaration: ToolDeclaration, input: object, context: AgentToolContext) => {
     const { sessionId, signal } = context
@@ -111,8 +114,17 @@ export function createSecretTools(
     const answer = await approvals.approve({ sessionId, toolName, input, facts, signal })
     if (!answer.approved) throw new Error(answer.reason || 'The user has refused this.')
   }
-  const store = async (toolName: string, request: GenerateRequest, context: AgentToolContext) => {
-    const origin = request.origin === undefined ? undefined : toOrigin(request.origin)
+  const findWebsite = async ({ origin: address, useCurrentPage }: Website, sessionId: string) => {
+    const origin = address === undefined ? undefined : toOrigin(address)
+    if (!useCurrentPage) return origin
+    const shown = await readCurrentPage(pages, sessionId)
+    if (origin !== undefined && origin !== shown) {
+      throw new Error('origin and useCurrentPage point to different websites.')
+    }
+    return shown
+  }
+  const store = async (toolName: string, request: GenerateRequest & Website, context: AgentToolContext) => {
+    const origin = await findWebsite(request, context.sessionId)
     const target = agentSecrets.peekTarget(request)
     const { length } =
       request.value === undefined ? { length: request.policy?.length ?? 24 } : describeSecret(request.value)
@@ -206,8 +218,8 @@ export function createSecretTools(
         async execute(input, context) {
           const stored = await store('secrets_generate', { ...input, ...placeOf(context, input) }, context)
           const verb = stored.created ? 'Created' : 'Regenerated'
-          const message = `${verb} secret "${stored.name}" (${stored.length} characters). The value is stored in the vault and is not shown.`
-          return { ...stored, message }
+          const message = `${verb} secret "${stored.name}" (${stored.length} characters). The value is stored in the vault and is not shown; use browser_type_secret to fill it into a form.`
+          return { ...stored, message: message + remarkOnWebsite(stored) }
         },
       }),
       createTool({
@@ -220,7 +232,8 @@ export function createSecretTools(
         async execute(input, context) {
           const stored = await store('secrets_save', { ...input, ...placeOf(context, input) }, context)
           const verb = stored.created ? 'Saved' : 'Updated'
-          return { ...stored, message: `${verb} secret "${stored.name}" (${stored.length} characters) in the vault.` }
+          const message = `${verb} secret "${stored.name}" (${stored.length} characters) in the vault.`
+          return { ...stored, message: message + remarkOnWebsite(stored) }
         },
       }),
       createTool({
@@ -259,6 +272,24 @@ export function createSecretTools(
       }),
     ],
   }
+}
+
+interface Website {
+  origin?: string | undefined
+  useCurrentPage?: boolean | undefined
+}
+
+async function readCurrentPage(pages: Needs['pages'], sessionId: string): Promise<string> {
+  try {
+    if (!pages) throw new Error('there is no browser here.')
+    return await pages.currentHttpsOrigin(sessionId)
+  } catch (error) {
+    throw new Error(`useCurrentPage needs an active HTTPS browser tab: ${formatError(error)}`, { cause: error })
+  }
+}
+
+function remarkOnWebsite({ origin }: Website): string {
+  return origin === undefined ? ' It has no website yet, so it cannot be typed into a page.' : ''
 }
 
 /** Agents give the whole address of a page. */

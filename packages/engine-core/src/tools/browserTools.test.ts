@@ -11,6 +11,7 @@ function createTools(entries: string[], options = {}) {
       browserReadPage: async () => ({ yaml: '- role: button', refCount: 0 }),
       browserReadConsole: async () => ({ entries }),
       browserTabs: (action, tabId) => [action, tabId],
+      browserLogin: () => 'submitted',
     },
   })
   return new Map(tools.map((tool) => [tool.name, tool]))
@@ -18,7 +19,7 @@ function createTools(entries: string[], options = {}) {
 
 test('a browser gives agents the tools that it has the work for, until it is switched off', async () => {
   const tools = createTools([])
-  expect([...tools.keys()]).toEqual(['browser_read_page', 'browser_read_console', 'browser_tabs'])
+  expect([...tools.keys()]).toEqual(['browser_read_page', 'browser_read_console', 'browser_tabs', 'browser_login'])
   expect(createTools([], { enableBrowser: false }).size).toBe(0)
   expect(await tools.get('browser_read_page')!.execute({}, context)).toBe('- role: button')
   expect(await tools.get('browser_read_console')!.execute({}, context)).toBe('The console is empty.')
@@ -36,4 +37,20 @@ test.each([
   const { declaration } = createTools([]).get(name)!
   expect(describeToolCall(declaration, input)).toMatchObject({ effects: [effect], targets: [] })
   expect(declaration?.repeatable).toBeUndefined()
+})
+
+test.each([
+  [{ usernameRef: 'a' }, ['passwordRef is required in standard mode']],
+  [{ passwordRef: 'a', step: 'password' }, ['step and submitRef require interactive mode']],
+  [
+    { mode: 'interactive', step: 'username', usernameRef: 'a', passwordRef: 'b' },
+    ['interactive mode requires step and submitRef', 'username step requires usernameRef and forbids passwordRef'],
+  ],
+  [{ mode: 'interactive', step: 'username', usernameRef: 'a', submitRef: 'b' }, []],
+  [{ usernameRef: 'a', passwordRef: 'b' }, []],
+])('a login with %j is told %j', async (form, issues) => {
+  const login = createTools([]).get('browser_login')!
+  const answer = await Promise.resolve(login.execute({ secretId: '1', ...form }, context)).catch(String)
+  for (const issue of issues) expect(answer).toContain(issue)
+  expect(answer === 'submitted').toBe(issues.length === 0)
 })

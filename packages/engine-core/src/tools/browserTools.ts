@@ -17,9 +17,14 @@ export interface BrowserExecutors {
   browserReadConsole(context: AgentToolContext): Promise<{ entries: readonly string[] }>
   browserScreenshot(context: AgentToolContext): unknown
   browserTabs(action: BrowserTabsInput['action'], tabId: string | undefined, context: AgentToolContext): unknown
+  /** Asks the person, as does the next one. Neither ever answers a secret. */
+  browserLogin(input: BrowserLoginInput, context: AgentToolContext): unknown
+  browserTypeSecret(input: BrowserTypeSecretInput, context: AgentToolContext): unknown
 }
 
 type BrowserTabsInput = z.output<typeof TabsInput>
+export type BrowserLoginInput = z.output<typeof LoginInput>
+type BrowserTypeSecretInput = z.output<typeof TypeSecretInput>
 
 /** Six attempts of 30 seconds each, and the pauses between them. */
 const NAVIGATION_MS = 200_000
@@ -35,11 +40,34 @@ const TabsInput = z.object({
   action: z.enum(['list', 'create', 'select', 'close']),
   tabId: z.string().min(1).optional().describe('For "select" and "close".'),
 })
+const LoginInput = z
+  .object({
+    secretId: z.string().min(1).describe('The id that secrets_list gives the secret.'),
+    mode: z
+      .enum(['standard', 'interactive'])
+      .optional()
+      .describe('"interactive" for a sign-in with several steps, or one that Enter does not send.'),
+    step: z.enum(['credentials', 'username', 'password']).optional().describe('What to fill in. For "interactive".'),
+    usernameRef: ref.optional(),
+    passwordRef: ref.optional(),
+    submitRef: ref.optional().describe('The button that sends the step. For "interactive".'),
+  })
+  .superRefine((input, { addIssue }) => {
+    for (const [field, message] of listLoginIssues(input)) addIssue({ code: 'custom', path: [field], message })
+  })
+const TypeSecretInput = z.object({
+  ref,
+  secret: z.string().min(1).describe('The id or the name of a secret.'),
+  field: z.enum(['password', 'username']).optional().describe('What to type. Without it, the password.'),
+  environment: z.string().min(1).optional().describe('The environment that you work on, such as "prod".'),
+})
 const NoInput = z.object({})
 
 const reading: ToolDeclaration = { owner: 'application', effects: ['read'], targets: () => [] }
 /** None is repeatable: a click would count twice. */
 const acting: ToolDeclaration = { owner: 'application', effects: ['network'] }
+/** They ask once they know which secret goes to which site. */
+const entering: ToolDeclaration = { ...acting, asks: 'itself', waitsForPerson: true }
 
 export const browserDeclarations = {
   browser_navigate: {
@@ -59,12 +87,14 @@ export const browserDeclarations = {
     effects: (input) => (isRecord(input) && /^(list|select)$/.test(String(input['action'])) ? ['read'] : ['network']),
     targets: () => [],
   },
+  browser_login: entering,
+  browser_type_secret: entering,
 } satisfies Record<string, ToolDeclaration>
 
 /** With these, an agent uses web pages as a person does. */
 export function createBrowserTools(executors: Partial<BrowserExecutors>): (AgentTool | undefined)[] {
   const { browserNavigate, browserReadPage, browserClick, browserType } = executors
-  const { browserReadConsole, browserScreenshot, browserTabs } = executors
+  const { browserReadConsole, browserScreenshot, browserTabs, browserLogin, browserTypeSecret } = executors
   return [
     browserNavigate &&
       createBrowserTool({
@@ -123,7 +153,51 @@ export function createBrowserTools(executors: Partial<BrowserExecutors>): (Agent
         inputSchema: TabsInput,
         execute: ({ action, tabId }, context) => browserTabs(action, tabId, context),
       }),
+    browserLogin &&
+      createBrowserTool({
+        name: 'browser_login',
+        description:
+          "Sign in on the page in your tab with a secret of the user's vault, which you do not see. It fills in the form and sends it. Afterwards the tab has no console and no pictures for you until it is closed.",
+        inputSchema: LoginInput,
+        execute: browserLogin,
+      }),
+    browserTypeSecret &&
+      createBrowserTool({
+        name: 'browser_type_secret',
+        description:
+          "Type a secret of the user's vault, which you do not see, into a field of the page in your tab, such as a new password and its confirmation. To sign in, use browser_login.",
+        inputSchema: TypeSecretInput,
+        execute: browserTypeSecret,
+      }),
   ]
+}
+
+interface LoginForm {
+  mode?: 'standard' | 'interactive' | undefined
+  step?: 'credentials' | 'username' | 'password' | undefined
+  usernameRef?: string | undefined
+  passwordRef?: string | undefined
+  submitRef?: string | undefined
+}
+
+function listLoginIssues({ mode, step, usernameRef, passwordRef, submitRef }: LoginForm) {
+  const issues: [field: keyof LoginForm, message: string][] = []
+  if (mode !== 'interactive') {
+    if (!passwordRef) issues.push(['passwordRef', 'passwordRef is required in standard mode'])
+    if (step || submitRef) issues.push(['mode', 'step and submitRef require interactive mode'])
+    return issues
+  }
+  if (!step || !submitRef) issues.push(['step', 'interactive mode requires step and submitRef'])
+  if (step === 'credentials' && !passwordRef) {
+    issues.push(['passwordRef', 'passwordRef is required for credentials step'])
+  }
+  if (step === 'username' && (!usernameRef || passwordRef)) {
+    issues.push(['usernameRef', 'username step requires usernameRef and forbids passwordRef'])
+  }
+  if (step === 'password' && (!passwordRef || usernameRef)) {
+    issues.push(['passwordRef', 'password step requires passwordRef and forbids usernameRef'])
+  }
+  return issues
 }
 
 function createBrowserTool<Schema extends z.ZodType>(tool: {

@@ -1,5 +1,6 @@
 export { filterAvailableTools, filterToolsForConfiguredAgent, scopeAgentTools } from './agentTools.ts'
 export { createBuiltinFamilies, createBuiltinToolsList, isSkillsToolEnabledForSession } from './builtinTools.ts'
+export type { BrowserExecutors, BrowserLoginInput } from './browserTools.ts'
 export type { BuiltinFamily } from './builtinTools.ts'
 export { type BackgroundJobExecutors, type BackgroundJobInput, formatJobCommand } from './jobTools.ts'
 export type { LspExecutor } from './languageTools.ts'

@@ -6,16 +6,19 @@ const SHORTEST_LINE = 8
 export function listSecretForms(secret: string): string[] {
   const bytes = Buffer.from(secret)
   const inAddress = encodeURIComponent(secret.toWellFormed())
+  // A form also encodes some signs that an address may hold.
+  const inForm = new URLSearchParams([['', secret]]).toString().slice(1)
   const lines = secret.split(/\r?\n/).map((line) => line.trim())
   return [
     secret,
     ...listBase64Forms(bytes),
     bytes.toString('hex'),
     bytes.toString('hex').toUpperCase(),
-    inAddress,
-    inAddress.toLowerCase(),
-    inAddress.replaceAll(/%../g, (sign) => sign.toLowerCase()),
-    inAddress.replaceAll('%20', '+'),
+    ...[inAddress, inAddress.replaceAll('%20', '+'), inForm].flatMap((encoded) => [
+      encoded,
+      encoded.toLowerCase(),
+      encoded.replaceAll(/%../g, (sign) => sign.toLowerCase()),
+    ]),
     JSON.stringify(secret).slice(1, -1),
     // Between single quotes, between double ones, and bare.
     secret.replaceAll("'", String.raw`'\''`),

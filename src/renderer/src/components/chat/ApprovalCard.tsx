@@ -204,7 +204,7 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
       </div>
     )
   }
-  const isAboutSecrets = toolName.startsWith('secrets_') && isRecord(input)
+  const isAboutSecrets = /^(?:secrets_|browser_(?:login|type_secret)$)/.test(toolName) && isRecord(input)
   if (command !== undefined) {
     return (
       <>

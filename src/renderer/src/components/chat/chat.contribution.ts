@@ -102,7 +102,7 @@ contribute('chat', {
       done: 'work.web',
     },
     browser: {
-      names: /^browser_/i,
+      names: /^browser_(?!login$|type_secret$)/i,
       icon: Globe,
       action(tool, target) {
         if (tool !== 'browser_navigate') return { key: 'chat.actionBrowse' }

@@ -22,6 +22,11 @@ export function SecretCall({ input }: { input: Record<string, unknown> }) {
     )
   }
   const name = read('secret') ?? ''
+  const page = read('page')
+  if (page !== undefined) {
+    const field = input.field === 'login' || input.field === 'username' ? input.field : 'password'
+    return <p className="mt-3 wrap-anywhere">{t(`vault.call.enters.${field}`, { name, page })}</p>
+  }
   const website = read('website')
   const before = read('before')
   const group = read('group')

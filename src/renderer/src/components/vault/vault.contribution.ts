@@ -10,6 +10,13 @@ contribute('vault', {
       question: 'vault.work.runQuestion',
       done: 'vault.work.ran',
     },
+    secretEntry: {
+      names: /^browser_(?:login|type_secret)$/,
+      icon: KeyRound,
+      action: 'vault.work.enter',
+      question: 'vault.work.enterQuestion',
+      done: 'vault.work.entered',
+    },
     secretLook: {
       names: /^(?:secrets|loom_vault)_list$/,
       icon: KeyRound,

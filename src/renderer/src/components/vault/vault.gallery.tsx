@@ -22,6 +22,7 @@ export default {
         <SecretCall input={{ secrets: ['Deploy key · prod', 'Mail'] }} />
         <SecretCall input={{ secret: 'Mail', replaces: true, website: 'https://mail.example.com' }} />
         <SecretCall input={{ secret: 'Shop', replaces: false, characters: 24 }} />
+        <SecretCall input={{ secret: 'Mail', page: 'https://mail.example.com', field: 'login' }} />
         <SecretCall input={{ secret: 'Mail', website: '*', before: 'https://mail.example.com' }} />
       </>
     ),

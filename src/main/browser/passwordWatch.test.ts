@@ -1,0 +1,51 @@
+import type { EmbeddedRequest } from '@loomdesk/desktop-shell'
+import { expect, test } from 'vitest'
+import { PasswordWatch, type SentPassword } from './passwordWatch.ts'
+
+const password = 'päss (w+rd)/!?'
+const base64 = Buffer.from(password).toString('base64')
+
+async function watch(origin: string) {
+  let mayLeave!: (request: EmbeddedRequest) => boolean
+  const passwords = new PasswordWatch(async (given) => void (mayLeave = given))
+  await passwords.add(password, origin)
+  const ask = (url: string, body = '', headers = {}) => mayLeave({ url, body: Buffer.from(body), headers })
+  return { passwords, ask }
+}
+
+test.each<[what: string, url: string, body?: string, headers?: Record<string, string>]>([
+  ['in an address', `https://b.example/?p=${encodeURIComponent(password)}`],
+  ['in base64 within an address', `https://b.example/${encodeURIComponent(base64)}`],
+  ['encoded twice', `https://b.example/?next=${encodeURIComponent(`/?p=${encodeURIComponent(base64)}`)}`],
+  ['in hexadecimal, as the name of a host', `https://${Buffer.from(password).toString('hex')}.b.example/`],
+  ['in a form', 'https://b.example/', new URLSearchParams({ password }).toString()],
+  ['in JSON', 'https://b.example/', JSON.stringify({ password })],
+  ['in a header', 'https://b.example/', '', { authorization: `Basic ${btoa('ada:')}${base64}` }],
+  ['without encryption', 'http://www.a.example/', password],
+  ['to a neighbour', 'https://other.github.io/', password],
+  ['to another machine', 'https://10.0.0.2/', password],
+])('a password leaves its site in no form: %s', async (_, url, body, headers) => {
+  for (const origin of ['https://www.a.example', 'https://shop.github.io', 'https://10.0.0.1:8443']) {
+    const { ask } = await watch(origin)
+    expect(ask(url, body, headers)).toBe(false)
+    // All else goes on, such as a sign-in that leads to another site.
+    expect(ask(url.replace(/[?].*|(?<=example\/).*|[\da-f]{20,}\./, ''), 'token=4711')).toBe(true)
+  }
+})
+
+test('a password reaches all hosts of each site where it was entered, and whoever follows it hears the rest', async () => {
+  const { passwords, ask } = await watch('https://www.a.example')
+  const heard: Omit<SentPassword, 'password'>[] = []
+  passwords.onSent(({ host, outcome }) => heard.push({ host, outcome }))
+  expect(ask('https://api.a.example:8443/', password)).toBe(true)
+  expect(ask('https://b.example/', password)).toBe(false)
+  await passwords.add(password, 'https://b.example')
+  expect(ask('https://b.example/', password)).toBe(true)
+  passwords.noteMessage('wss://c.example/', Buffer.from(password))
+  expect(heard).toEqual([
+    { host: 'api.a.example:8443', outcome: 'sent' },
+    { host: 'b.example', outcome: 'stopped' },
+    { host: 'b.example', outcome: 'sent' },
+    { host: 'c.example', outcome: 'escaped' },
+  ])
+})

@@ -1,0 +1,71 @@
+import type { EmbeddedRequest, EmbeddedViews } from '@loomdesk/desktop-shell'
+import { holdsSecret } from '@loomdesk/engine-shared'
+
+/** A password that a page has sent. "escaped" went to another site over a connection that cannot be stopped. */
+export interface SentPassword {
+  password: string
+  host: string
+  outcome: 'sent' | 'stopped' | 'escaped'
+}
+
+type RequestWatch = Parameters<EmbeddedViews['watchRequests']>[1]
+
+/** Keeps the passwords that were entered in a session's pages on the sites where that was. */
+export class PasswordWatch {
+  readonly #start: (mayLeave: RequestWatch) => Promise<void>
+  /** By password. */
+  readonly #sites = new Map<string, Set<string>>()
+  readonly #listeners = new Set<(sent: SentPassword) => void>()
+  #findDomain: (host: string) => string | null = () => null
+
+  constructor(start: (mayLeave: RequestWatch) => Promise<void>) {
+    this.#start = start
+  }
+
+  get passwords(): string[] {
+    return [...this.#sites.keys()]
+  }
+
+  /** Has to be done before the page gets the password. */
+  async add(password: string, origin: string): Promise<void> {
+    // The list of all domains takes long to load, and few sessions need it.
+    const { getDomain } = await import('tldts')
+    this.#findDomain = (host) => getDomain(host, { allowPrivateDomains: true })
+    const sites = this.#sites.get(password) ?? new Set()
+    this.#sites.set(password, sites.add(this.#siteOf(new URL(origin).hostname)))
+    await this.#start((request) => this.#follow(request, 'stopped'))
+  }
+
+  /** For a message that has left already. */
+  noteMessage(url: string, body: Buffer): void {
+    this.#follow({ url, headers: {}, body }, 'escaped')
+  }
+
+  /** Answers a function that ends the subscription. */
+  onSent(listener: (sent: SentPassword) => void): () => void {
+    this.#listeners.add(listener)
+    return () => void this.#listeners.delete(listener)
+  }
+
+  /** Answers false for a request that takes a password elsewhere, in whatever form. */
+  #follow({ url, headers, body }: EmbeddedRequest, unwanted: 'stopped' | 'escaped'): boolean {
+    const { protocol, hostname, host } = new URL(url)
+    // These stay in the browser.
+    if (/^(about|blob|data):$/.test(protocol) || this.#sites.size === 0) return true
+    const text = [url, ...Object.values(headers), body.toString()].join(' ')
+    const site = /^(https|wss):$/.test(protocol) ? this.#siteOf(hostname) : undefined
+    let isAtHome = true
+    for (const [password, sites] of this.#sites) {
+      if (!holdsSecret(text, [password])) continue
+      const mayHaveIt = site !== undefined && sites.has(site)
+      isAtHome &&= mayHaveIt
+      for (const listener of this.#listeners) listener({ password, host, outcome: mayHaveIt ? 'sent' : unwanted })
+    }
+    return isAtHome
+  }
+
+  /** The address of a machine, or a name within a company's network, belongs to no domain. */
+  #siteOf(hostname: string): string {
+    return this.#findDomain(hostname) ?? hostname
+  }
+}

@@ -1,0 +1,72 @@
+import { maskWholeSecrets } from '@loomdesk/engine-shared'
+import type { PasswordWatch } from './passwordWatch.ts'
+
+/**
+ * What agents may not see of a tab where a password of the vault was entered. It lasts as long as the tab, and the tabs that
+ * its page opens share it.
+ */
+export class TabProtection {
+  readonly watch: PasswordWatch
+  readonly #secrets = new Set<string>()
+  /** What the agent has not heard of yet. */
+  readonly #warnings = new Set<string>()
+  #entries = 0
+
+  constructor(watch: PasswordWatch) {
+    this.watch = watch
+    watch.onSent(({ password, host, outcome }) => {
+      if (outcome === 'sent' || !this.#secrets.has(password)) return
+      this.#warnings.add(
+        outcome === 'stopped'
+          ? `The page was kept from sending the password to ${host}, which is another site. If the sign-in needs that, the user has to sign in themselves.`
+          : `The page has sent the password to ${host}, which is another site. Tell the user to change the password.`,
+      )
+    })
+  }
+
+  /** Has to be done before the page gets the password. */
+  async add(password: string, origin: string, username = ''): Promise<void> {
+    await this.watch.add(password, origin)
+    this.#secrets.add(password).add(username)
+  }
+
+  /** Nobody reads the page while a secret is on its way into it. */
+  async whileEntering<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#entries++
+    try {
+      return await work()
+    } finally {
+      this.#entries--
+    }
+  }
+
+  requireNoEntry(): void {
+    if (this.#entries > 0) throw new Error('A secret is being entered in this tab. Try again once that is done.')
+  }
+
+  requireUnprotected(
+    message = 'Esta pestaña contiene una sesión protegida: capturas, consola y red deshabilitadas hasta cerrarla',
+  ): void {
+    this.requireNoEntry()
+    if (this.#secrets.size > 0) throw new Error(message)
+  }
+
+  /** Another tab may show a password as well, such as the site's settings. */
+  redact(text: string): string {
+    const secrets = [...this.watch.passwords, ...this.#secrets]
+    return secrets.length === 0 ? text : maskWholeSecrets(text, secrets, '[REDACTED]')
+  }
+
+  /** The page may have its part in the message. */
+  redactError(error: unknown): unknown {
+    if (!(error instanceof Error)) return error
+    const message = this.redact(error.message)
+    return message === error.message ? error : new Error(message)
+  }
+
+  takeWarnings(): string[] {
+    const warnings = [...this.#warnings]
+    this.#warnings.clear()
+    return warnings
+  }
+}

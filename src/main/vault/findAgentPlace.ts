@@ -1,0 +1,12 @@
+import { findRootSession } from '@loomdesk/engine-shared'
+import type { World } from '../service/index.ts'
+import type { AgentPlace } from './agentSecrets.ts'
+
+/** Whoever works for a chat works in its project. */
+export function findAgentPlace(
+  sessions: Pick<World['sessions'], 'store'>,
+  sessionId: string,
+  environment?: string,
+): AgentPlace {
+  return { projectId: sessions.store.rawRecord(findRootSession(sessionId))?.projectId, sessionId, environment }
+}

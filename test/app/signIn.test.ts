@@ -1,0 +1,80 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { Computer } from '../support/application.ts'
+import { type Answer, type ModelRequest, startModelServer } from '../support/modelServer/index.ts'
+import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
+import { startSignInSite } from './signInSite.ts'
+
+const PASSWORD = 'correct horse!'
+
+/** Calls a tool with the references that the last outline of the page gives to elements of these names. */
+const act = (tool: string, names: Record<string, string>, input: object = {}): Answer => {
+  return ({ turns }: ModelRequest) => {
+    const outline = turns.flatMap(({ results }) => results).findLast(({ text }) => text.includes('RootWebArea'))?.text
+    const refs = Object.entries(names).map(([field, name]) => [
+      field,
+      new RegExp(`\\[(\\w+)\\]\\n *name: "${name}"`).exec(outline ?? '')?.[1],
+    ])
+    return { call: tool, input: { ...input, ...Object.fromEntries(refs) } }
+  }
+}
+
+test('an agent signs in with a password that neither it nor a stranger gets, and a refused new one is taken back', async () => {
+  const computer = new Computer()
+  const arrived = await startSignInSite(computer.folder)
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  const application = await computer.start()
+  await connectModels(application, server.url)
+  await ask(application, 'vault:create', { password: 'the password of the vault' })
+  const shop = { environments: [], tags: [], agentAllowed: true, username: 'Anna Lee', value: PASSWORD }
+  const { id } = await ask(application, 'vault:upsert', { ...shop, name: 'Shop', origin: 'https://www.shop.example' })
+  const forum = { ...shop, name: 'Forum', origin: 'https://forum.example' }
+  const { id: forumId } = await ask(application, 'vault:upsert', forum)
+
+  server.play({
+    'sign in': [
+      { call: 'tool_search', input: { name: 'browser', load: true } },
+      { call: 'tool_search', input: { name: 'secrets_generate', load: true } },
+      { call: 'browser_navigate', input: { url: 'https://www.shop.example/' } },
+      { call: 'browser_read_page' },
+      act('browser_type_secret', { ref: 'Name' }, { secret: 'Shop' }),
+      { call: 'browser_read_console' },
+      act('browser_login', { usernameRef: 'Name', passwordRef: 'Password' }, { secretId: id }),
+      { call: 'browser_read_page' },
+      { call: 'browser_screenshot' },
+      { call: 'secrets_generate', input: { name: 'Forum', regenerate: true, useCurrentPage: true } },
+      act('browser_type_secret', { ref: 'New password' }, { secret: 'Forum' }),
+      act('browser_click', { ref: 'Change' }),
+      { call: 'browser_read_page' },
+      'Refused.',
+    ],
+  })
+  const place = { projectPath: computer.folder, environmentId: 'local', mode: 'yolo' } as const
+  const { id: sessionId } = await ask(application, 'session:create', place)
+  await ask(application, 'session:send', { sessionId, text: 'sign in' })
+  await expect.poll(() => JSON.stringify(server.requests.at(-1)?.body)).toContain('The new password is too long')
+  const answers = server.requests.at(-1)!.turns.flatMap(({ results }) => results.map(({ text }) => text))
+  expect(answers.slice(4, 9)).toEqual([
+    expect.stringContaining('not a password field'),
+    'The console is empty.',
+    expect.stringMatching(/"submitted".*kept from sending the password to stranger\.example/),
+    expect.stringContaining('You are [REDACTED], and your password is [REDACTED]'),
+    expect.stringContaining('sesión protegida'),
+  ])
+  const { value: refused } = (await ask(application, 'vault:reveal', { id: forumId })) as { value: string }
+  expect(arrived.filter((request) => request.startsWith('POST'))).toEqual([
+    `POST api.shop.example/sign-in ${JSON.stringify({ name: 'Anna Lee', password: PASSWORD })}`,
+    'POST forum.example/enter token=4711',
+    `POST forum.example/change ${new URLSearchParams({ new: refused })}`,
+  ])
+  expect(arrived.join('\n')).not.toContain('stranger')
+  const seen = JSON.stringify(server.requests)
+  for (const secret of [PASSWORD, btoa(PASSWORD), JSON.stringify(refused).slice(1, -1)])
+    expect(seen).not.toContain(secret)
+
+  const secrets = await ask(application, 'vault:list', {})
+  const { replacedAt } = secrets.find((entry) => entry.id === forumId)!
+  await ask(application, 'vault:restore', { id: forumId, replacedAt: replacedAt[0]! })
+  expect(await ask(application, 'vault:reveal', { id: forumId })).toEqual({ value: PASSWORD })
+})
