@@ -85,7 +85,7 @@ export {
   stableDiagnosticJson,
 } from './diagnostic-snapshot/index.ts'
 export { LspDiagnosticsRegistry, readPosition } from './diagnostics/index.ts'
-export type { ExecutorOptions } from './executors/defaultExecutors.ts'
+export { createDefaultExecutors, type ExecutorOptions } from './executors/defaultExecutors.ts'
 export { FeatureFlagsService } from './feature-flags/index.ts'
 export type { FeatureFlagPayload, FeatureFlagsProvider } from './feature-flags/index.ts'
 export { decodeText, encodeText, resolveConfinedPath } from './files/index.ts'

@@ -68,17 +68,16 @@ test('a command gets what it names or nothing, and a secret that cannot be maske
 
 test('a regenerated secret keeps all but its value, and the person has the old one back', async () => {
   const { id } = await add({ origin: site, username: 'ada', tags: ['a'], environments: ['prod'] })
-  await expect(secrets.generate({ name: 'shop' })).rejects.toThrow('pass regenerate:true')
-  const again = { name: 'shop', regenerate: true }
-  await expect(secrets.generate(again)).rejects.toThrow('pass the environment parameter')
-  await expect(secrets.generate({ ...again, environment: 'dev' })).rejects.toThrow('not allowed')
+  await expect(secrets.store({ name: 'shop', value: 'new' })).rejects.toThrow('pass regenerate:true')
+  const again = { name: 'shop', regenerate: true, value: 'new' }
+  await expect(secrets.store(again)).rejects.toThrow('pass the environment parameter')
+  await expect(secrets.store({ ...again, environment: 'dev' })).rejects.toThrow('not allowed')
   const inProd = { ...again, environment: 'PROD' }
-  await expect(secrets.generate({ ...inProd, origin: 'https://a.example' })).rejects.toThrow('different website')
-  await expect(secrets.generate({ ...inProd, username: 'eve' })).rejects.toThrow('Edit it in Secrets')
+  await expect(secrets.store({ ...inProd, origin: 'https://a.example' })).rejects.toThrow('different website')
+  await expect(secrets.store({ ...inProd, username: 'eve' })).rejects.toThrow('Edit it in Secrets')
   for (let attempt = 0; attempt < 3; attempt++) {
-    const { value, ...answer } = await secrets.generate({ ...inProd, policy: { kind: 'hex', length: 32 } })
+    const answer = await secrets.store({ ...inProd, value: `new ${attempt}` })
     expect(answer).toEqual({ id, name: 'Shop', created: false, origin: site })
-    expect(value).toMatch(/^[\da-f]{32}$/)
   }
   const entry = vault.list('shop')[0]!
   expect(entry).toMatchObject({ username: 'ada', tags: ['a'], environments: ['prod'], usesLast24h: 3 })
@@ -88,17 +87,15 @@ test('a regenerated secret keeps all but its value, and the person has the old o
 
 test('a new secret belongs to the project of the agent that has made it', async () => {
   const before = vault.export()
-  expect(secrets.peekTarget({ name: ' New ', projectId: 'p' })).toEqual({
-    exists: false,
-    name: 'New',
-    projectScoped: true,
-  })
+  const again = { name: 'new', regenerate: true, value: 'new' }
+  const peeked = { name: 'New', environments: [], projectScoped: true }
+  expect(secrets.peekTarget({ name: ' New ', projectId: 'p' })).toEqual(peeked)
   expect(vault.export()).toBe(before)
-  await expect(secrets.generate({ name: 'New', regenerate: true })).rejects.toThrow('nothing to regenerate')
-  await secrets.generate({ name: ' New ', projectId: 'p', value: 'as it is\n' })
+  await expect(secrets.store({ ...again, name: 'New' })).rejects.toThrow('nothing to regenerate')
+  await secrets.store({ name: ' New ', projectId: 'p', value: 'as it is\n' })
   expect(valueOf('New')).toBe('as it is\n')
-  await expect(secrets.generate({ name: 'new', projectId: 'q', regenerate: true })).rejects.toThrow('not allowed')
-  expect(secrets.peekTarget({ name: 'new', projectId: 'p' })).toMatchObject({ exists: true, projectScoped: true })
+  await expect(secrets.store({ ...again, projectId: 'q' })).rejects.toThrow('not allowed')
+  expect(secrets.peekTarget({ ...again, projectId: 'p' })).toEqual({ ...peeked, id: expect.any(String) })
 })
 
 test('agents tidy up: websites and groups', async () => {

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import type { VaultEntry } from '@loomdesk/ipc/areas/vault'
-import { generateSecret, type SecretPolicy } from '../../shared/secrets/passwordGenerator.ts'
 import type { SecretUsage } from './secretUsage.ts'
 import { moveOn, replaceValue, requireOrigin, requireRoom, without } from './vaultEntries.ts'
 import { MOST_GROUPS, type VaultDocument } from './vaultDocument.ts'
@@ -17,8 +16,9 @@ export interface AgentPlace {
   sessionId?: string | undefined
 }
 
-export interface GenerateRequest extends AgentPlace {
+export interface StoreRequest extends AgentPlace {
   name: string
+  value: string
   /** Of the entry that gets a new value. */
   id?: string | undefined
   username?: string | undefined
@@ -27,9 +27,20 @@ export interface GenerateRequest extends AgentPlace {
   environments?: readonly string[] | undefined
   /** Gives an entry that is there a new value. */
   regenerate?: boolean | undefined
-  policy?: SecretPolicy | undefined
-  /** Known already, and stored as it is. */
-  value?: string | undefined
+}
+
+/** What people are shown of an entry. */
+interface PeekedSecret {
+  id: string
+  name: string
+  environments: readonly string[]
+  origin?: string
+}
+
+interface PeekedTarget extends Omit<PeekedSecret, 'id'> {
+  id?: string
+  /** Only agents of one project can use it. */
+  projectScoped: boolean
 }
 
 /** Why a secret is not typed into a page. The reason is no secret, and tells the agent what to do. */
@@ -115,35 +126,26 @@ export class AgentSecrets {
     await this.#usage.record(ids, sessionId)
   }
 
-  /** Makes a secret, or gives one a new value. The earlier one is kept, since a website may refuse the new one. */
-  async generate(request: GenerateRequest) {
-    const { name, username, origin, tags = [], environments = [], projectId, sessionId } = request
-    requireOrigin(origin)
-    const value = request.value ?? generateSecret(request.policy)
+  /** Adds a secret, or gives one a new value. The earlier one is kept, since a website may refuse the new one. */
+  async store(request: StoreRequest) {
+    const { name, value, username, origin, tags = [], environments = [], projectId, sessionId } = request
     const stored = await this.#current().change((document, now) => {
       const target = findTarget(document.entries, request)
-      let entry: VaultEntry
-      if (target) {
-        requireRegeneration(target, request)
-        entry = { ...replaceValue(target, value, now), updatedAt: moveOn(target, now) }
-      } else {
-        if (request.regenerate)
-          throw new Error(`There is no secret "${name.trim()}", so there is nothing to regenerate.`)
-        requireRoom(document.entries, 1)
-        entry = {
-          id: randomUUID(),
-          name: name.trim(),
-          value,
-          ...(username && { username }),
-          ...(origin && { origin }),
-          ...(projectId !== undefined && { projectId }),
-          tags: [...tags],
-          environments: [...environments],
-          agentAllowed: true,
-          createdAt: now,
-          updatedAt: now,
-        }
-      }
+      const entry: VaultEntry = target
+        ? { ...replaceValue(target, value, now), updatedAt: moveOn(target, now) }
+        : {
+            id: randomUUID(),
+            name: name.trim(),
+            value,
+            ...(username && { username }),
+            ...(origin && { origin }),
+            ...(projectId !== undefined && { projectId }),
+            tags: [...tags],
+            environments: [...environments],
+            agentAllowed: true,
+            createdAt: now,
+            updatedAt: now,
+          }
       return {
         document: replaceEntry(document, target, entry),
         events: [{ action: target ? 'regenerate' : 'generate', id: entry.id }],
@@ -152,7 +154,6 @@ export class AgentSecrets {
           name: entry.name,
           created: !target,
           ...(entry.origin && { origin: entry.origin }),
-          value,
         },
       }
     })
@@ -160,18 +161,28 @@ export class AgentSecrets {
     return stored
   }
 
-  /** What `generate` would act on. Fails as that would. */
-  peekTarget(request: Pick<GenerateRequest, 'environment' | 'id' | 'name' | 'projectId'>) {
+  /**
+   * What `store` would act on, with an id if it is there already. It fails as that would, so that nobody is asked about what
+   * cannot be.
+   */
+  peekTarget(request: Omit<StoreRequest, 'value'>): PeekedTarget {
+    const { name, environments = [], projectId } = request
     const target = findTarget(this.#entries(), request)
-    if (!target)
-      return { exists: false, name: request.name.trim(), projectScoped: request.projectId !== undefined } as const
-    const { id, name, origin, projectId } = target
-    return { exists: true, id, name, ...(origin && { origin }), projectScoped: projectId !== undefined } as const
+    return target
+      ? { ...peek(target), projectScoped: target.projectId !== undefined }
+      : { name: name.trim(), environments, projectScoped: projectId !== undefined }
   }
 
-  peekSecret(ref: string, place: AgentPlace): { id: string; name: string; origin?: string } {
-    const { id, name, origin } = findPermitted(this.#entries(), ref, place)
-    return { id, name, ...(origin && { origin }) }
+  /** What a change of its website would act on. */
+  peekSecret(ref: string, place: AgentPlace): PeekedSecret {
+    const entry = findPermitted(this.#entries(), ref, place)
+    requireEnvironment(entry, place.environment)
+    return peek(entry)
+  }
+
+  /** Which one would be put into a group. */
+  peekAny(ref: string): PeekedSecret {
+    return peek(findOne(this.#entries(), ref))
   }
 
   async setWebsite({ secret, origin, ...place }: AgentPlace & { secret: string; origin: string }) {
@@ -303,16 +314,23 @@ function findPermitted(entries: readonly VaultEntry[], ref: string, place: Agent
   throw new Error(`Secret "${ref}" is not allowed for the agent in this project and environment.`)
 }
 
-function findTarget(
-  entries: readonly VaultEntry[],
-  { id, name, ...place }: Pick<GenerateRequest, 'environment' | 'id' | 'name' | 'projectId'>,
-): VaultEntry | undefined {
+/** The entry that would get a new value, or none for a new entry. */
+function findTarget(entries: readonly VaultEntry[], request: Omit<StoreRequest, 'value'>): VaultEntry | undefined {
+  const { id, name, origin, regenerate } = request
+  requireOrigin(origin)
   if (id !== undefined && !entries.some((entry) => entry.id === id)) throw new Error(`Secret "${id}" does not exist.`)
   const ref = id ?? name
-  return findCandidates(entries, ref).length === 0 ? undefined : findPermitted(entries, ref, place)
+  if (findCandidates(entries, ref).length > 0) {
+    const target = findPermitted(entries, ref, request)
+    requireRegeneration(target, request)
+    return target
+  }
+  if (regenerate) throw new Error(`There is no secret "${name.trim()}", so there is nothing to regenerate.`)
+  requireRoom(entries, 1)
+  return undefined
 }
 
-function requireRegeneration(target: VaultEntry, request: GenerateRequest): void {
+function requireRegeneration(target: VaultEntry, request: Omit<StoreRequest, 'value'>): void {
   const { name } = target
   if (!request.regenerate)
     throw new Error(`Secret "${name}" exists already; pass regenerate:true to give it a new value.`)
@@ -324,6 +342,10 @@ function requireRegeneration(target: VaultEntry, request: GenerateRequest): void
   if ((origin ?? target.origin) !== target.origin || (username || target.username) !== target.username) {
     throw new Error(`Regenerating "${name}" changes neither its website nor its username. Edit it in Secrets.`)
   }
+}
+
+function peek({ id, name, environments, origin }: VaultEntry): PeekedSecret {
+  return { id, name, environments, ...(origin && { origin }) }
 }
 
 function isPermitted({ agentAllowed, projectId, environments }: VaultEntry, place: AgentPlace): boolean {

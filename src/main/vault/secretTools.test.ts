@@ -62,13 +62,34 @@ test('the card names each secret and shows the whole command, and a forbidden co
   const findRequest = () => events.find(({ kind }) => kind === 'approval-requested')
   await expect.poll(findRequest).toBeDefined()
   const { payload } = findRequest() as { payload: { approvalId: string } }
-  expect(payload).toMatchObject({ command, input: { command, secrets: ['Deploy key · prod'] } })
+  const secrets = [{ secret: 'Deploy key · prod', variable: 'DEPLOY_KEY', isFile: false }]
+  expect(payload).toMatchObject({ command, input: { command, secrets } })
   await invoke('approval:resolve', { approvalId: payload.approvalId, sessionId: careful, decision: 'deny' })
   await turn
 
   await ask(await create('yolo'), 'remove it')
   expect(JSON.stringify(asked().at(-1)!.body)).toContain('denied by denylist')
   expect((await invoke('vault:list', {}))[0]).not.toHaveProperty('usesLast24h')
+})
+
+test('nobody is asked about a call that cannot work, and its failure tells no secret', async () => {
+  const { server, create, ask, asked, events, invoke, id, entry } = await openVaultWorld()
+  await invoke('vault:upsert', { ...entry, name: 'deploy-key', value: 'tr0ub4dor\0three', environments: [] })
+  const calls: [refusal: string, name: string, input: object][] = [
+    ['pass regenerate:true', 'secrets_generate', { name: 'Deploy key' }],
+    ['nothing to regenerate', 'secrets_generate', { name: 'New', regenerate: true }],
+    ['exact HTTPS origin', 'secrets_generate', { name: 'New', origin: 'http://shop.example/login' }],
+    ['more than the length 8', 'secrets_generate', { name: 'New', policy: { length: 8, minDigits: 9 } }],
+    ['pass the environment', 'secrets_set_website', { secret: id, origin: 'https://shop.example' }],
+    ['holds a null byte', 'secrets_run', run('true', { secret: 'deploy-key' }).input],
+    ['share the variable DEPLOY_KEY', 'secrets_run', run('true', { secret: id }, { secret: id }).input],
+  ]
+  server.play([...calls.flatMap(([, name, input]) => [load(name), { call: name, input }]), 'Over.'])
+  await ask(await create('ask'), 'Try')
+  expect(events.filter(({ kind }) => kind === 'approval-requested')).toEqual([])
+  const answers = JSON.stringify(asked().at(-1)!.body)
+  for (const [refusal] of calls) expect(answers).toContain(refusal)
+  expect(answers.includes('tr0ub4dor')).toBe(false)
 })
 
 test('an agent replaces a password that it never sees, and learns where a locked vault is opened', async () => {

@@ -1,6 +1,6 @@
 import {
   COMMAND_TIMEOUT_MS,
-  createShellExecutor,
+  createDefaultExecutors,
   executeShellCommands,
   findFolderTarget,
   type SessionToolFamily,
@@ -11,16 +11,18 @@ import {
   describeToolCall,
   findRootSession,
   formatError,
+  maskWholeSecrets,
   type ToolDeclaration,
   withoutNulls,
 } from '@loomdesk/engine-shared'
 import { z } from 'zod'
-import { describeSecret } from '../../shared/secrets/passwordGenerator.ts'
+import { describeSecret, generateSecret } from '../../shared/secrets/passwordGenerator.ts'
 import type { BrowserManager } from '../browser/index.ts'
 import type { World } from '../service/index.ts'
-import type { AgentSecrets, GenerateRequest } from './agentSecrets.ts'
+import type { AgentSecrets, StoreRequest } from './agentSecrets.ts'
 import { findAgentPlace } from './findAgentPlace.ts'
 import { SecretFiles } from './secretFiles.ts'
+import { requireOrigin } from './vaultEntries.ts'
 
 interface Needs extends Pick<World, 'approvals' | 'artifactStore' | 'sessions'> {
   agentSecrets: AgentSecrets
@@ -88,15 +90,10 @@ const WebsiteInput = z.object({
   environment,
 })
 
+const writing: ToolDeclaration = { owner: 'application', effects: ['write'], targets: () => [] }
+
 /** They ask once they know which secret the call is about. */
-const asking: ToolDeclaration = {
-  owner: 'application',
-  effects: ['write'],
-  targets: () => [],
-  asks: 'itself',
-  secretFields: ['value'],
-  waitsForPerson: true,
-}
+const asking: ToolDeclaration = { ...writing, asks: 'itself', secretFields: ['value'], waitsForPerson: true }
 
 /** With these, an agent works with the person's secrets and never sees one. */
 export function createSecretTools(
@@ -123,18 +120,27 @@ export function createSecretTools(
     }
     return shown
   }
-  const store = async (toolName: string, request: GenerateRequest & Website, context: AgentToolContext) => {
+  const store = async (
+    toolName: 'secrets_generate' | 'secrets_save',
+    request: StoreRequest & Website,
+    context: AgentToolContext,
+  ) => {
     const origin = await findWebsite(request, context.sessionId)
-    const target = agentSecrets.peekTarget(request)
-    const { length } =
-      request.value === undefined ? { length: request.policy?.length ?? 24 } : describeSecret(request.value)
-    const website = target.exists ? target.origin : origin
-    const shown = { secret: target.name, replaces: target.exists, ...(website && { website }), characters: length }
+    const target = agentSecrets.peekTarget({ ...request, origin })
+    const composition = describeSecret(request.value)
+    const website = target.origin ?? origin
+    const shown = {
+      secret: label(target),
+      replaces: target.id !== undefined,
+      characters: composition.length,
+      isKnown: toolName === 'secrets_save',
+      ...(website && { website }),
+      inAllProjects: !target.projectScoped,
+    }
     await approve(toolName, asking, shown, context)
     // The one that was shown, whatever has got its name since.
-    const id = target.exists ? target.id : undefined
-    const { value, ...stored } = await agentSecrets.generate({ ...request, id, origin })
-    return { ...stored, ...describeSecret(value) }
+    const stored = await agentSecrets.store({ ...request, id: target.id, origin })
+    return { ...stored, ...composition }
   }
 
   const declareRunning = (sessionId: string): ToolDeclaration => ({
@@ -155,7 +161,7 @@ export function createSecretTools(
       createTool({
         name: 'secrets_list',
         description:
-          "List the passwords, keys and tokens of the user's vault that you may use, by name. Nobody shows you their values: use secrets_run for commands that need one.",
+          "List the credentials of the user's vault that you may use, such as passwords, keys and tokens, by name. Nobody shows you their values: use secrets_run for commands that need one.",
         inputSchema: z.object({ environment }),
         declaration: { owner: 'application', effects: ['read'], targets: () => [], parallel: true },
         execute: async (input, context) => agentSecrets.list(placeOf(context, input)),
@@ -163,7 +169,7 @@ export function createSecretTools(
       createTool({
         name: 'secrets_run',
         description:
-          "Run a command that needs secrets of the user's vault, such as a password, an API key or an SSH key. It finds each in a variable or a file, and you see its output without them. Name the variable in the command, never a value.",
+          "Run a command that needs credentials of the user's vault, such as a password, an API key or an SSH key. It finds each in a variable or a file, and you see its output without them. Name the variable in the command, never a value.",
         inputSchema: RunInput,
         declaration: declareRunning(chatId),
         async execute(input, context) {
@@ -172,9 +178,16 @@ export function createSecretTools(
             input.secrets.map(({ secret }) => secret),
             place,
           )
-          const variables = input.secrets.map(({ env }, index) => env ?? nameVariable(found[index]!.name))
-          const secrets = found.map(({ name, environments }) => [name, ...environments].join(' · '))
-          await approve('secrets_run', declareRunning(context.sessionId), { command: input.command, secrets }, context)
+          const handed = input.secrets.map(({ env, as }, index) => {
+            const entry = found[index]!
+            if (as === 'env' && entry.value.includes('\0')) {
+              throw new Error(`Secret "${entry.name}" holds a null byte, which no variable can: take it "as" a "file".`)
+            }
+            return { secret: label(entry), variable: env ?? nameVariable(entry.name), isFile: as === 'file' }
+          })
+          requireOwnVariables(handed.map(({ variable }) => variable))
+          const shown = { command: input.command, secrets: handed }
+          await approve('secrets_run', declareRunning(context.sessionId), shown, context)
 
           // Meanwhile the person may have locked the vault, or changed what agents may use.
           const used = agentSecrets.findForRun(
@@ -183,26 +196,28 @@ export function createSecretTools(
           )
           await agentSecrets.recordRun(used, place)
           const cwd = findFolder(context.sessionId)
-          const shell = createShellExecutor({
+          const { bash: shell } = createDefaultExecutors({
             scope: () => approvals.buildSessionScope(context.sessionId),
             artifactStore,
           })
+          if (!shell) throw new Error('This machine has no shell that runs commands.')
+          const values = used.map(({ value }) => value)
           const files = new SecretFiles()
           try {
             const env = Object.fromEntries(
-              used.map(({ value }, index) => {
-                const variable = variables[index]!
-                return [variable, input.secrets[index]!.as === 'file' ? files.write(variable, value) : value]
+              handed.map(({ variable, isFile }, index) => {
+                const value = values[index]!
+                return [variable, isFile ? files.write(variable, value) : value]
               }),
             )
-            const runtime = { env, secrets: used.map(({ value }) => value) }
             const [result] = await executeShellCommands([input.command], {
-              executor: (command, folder, ownContext) => shell(command, folder, ownContext, runtime),
+              executor: (command, folder, ownContext) => shell(command, folder, ownContext, { env, secrets: values }),
               cwd,
               context,
               timeoutMs: COMMAND_TIMEOUT_MS,
             })
-            return result
+            const { error } = result!
+            return error === undefined ? result : { ...result, error: maskWholeSecrets(error, values, '[secret]') }
           } finally {
             files.remove()
           }
@@ -216,7 +231,9 @@ export function createSecretTools(
         declaration: asking,
         maxRetries: 0,
         async execute(input, context) {
-          const stored = await store('secrets_generate', { ...input, ...placeOf(context, input) }, context)
+          const { policy, ...request } = input
+          const value = generateSecret(policy)
+          const stored = await store('secrets_generate', { ...request, ...placeOf(context, input), value }, context)
           const verb = stored.created ? 'Created' : 'Regenerated'
           const message = `${verb} secret "${stored.name}" (${stored.length} characters). The value is stored in the vault and is not shown; use browser_type_secret to fill it into a form.`
           return { ...stored, message: message + remarkOnWebsite(stored) }
@@ -240,10 +257,13 @@ export function createSecretTools(
         name: 'secrets_group',
         description: 'Put a secret of the vault into a group, which is made when there is none of that name.',
         inputSchema: GroupInput,
-        declaration: { owner: 'application', effects: ['write'], targets: () => [] },
+        declaration: asking,
         maxRetries: 0,
-        async execute({ secret, group: wanted }) {
-          const { id, name, group } = await agentSecrets.setGroup({ secret, group: wanted ?? null })
+        async execute({ secret, group: wanted = null }, context) {
+          const target = agentSecrets.peekAny(secret)
+          // Sorting neither uses nor shows a secret, so the person's rules may allow it.
+          await approve('secrets_group', writing, { secret: label(target), group: wanted }, context)
+          const { id, name, group } = await agentSecrets.setGroup({ secret: target.id, group: wanted })
           const place = group ? `now in group "${group.name}"` : 'no longer in any group'
           return { id, name, group: group?.name ?? null, message: `Secret "${name}" is ${place}.` }
         },
@@ -257,17 +277,13 @@ export function createSecretTools(
         async execute(input, context) {
           const place = placeOf(context, input)
           const origin = toOrigin(input.origin)
-          const { id, name, origin: previous } = agentSecrets.peekSecret(input.secret, place)
-          await approve(
-            'secrets_set_website',
-            asking,
-            { secret: name, website: origin, ...(previous && { before: previous }) },
-            context,
-          )
-          const answer = await agentSecrets.setWebsite({ ...place, secret: id, origin })
+          const target = agentSecrets.peekSecret(input.secret, place)
+          const shown = { secret: label(target), website: origin, ...(target.origin && { before: target.origin }) }
+          await approve('secrets_set_website', asking, shown, context)
+          const answer = await agentSecrets.setWebsite({ ...place, secret: target.id, origin })
           const before = answer.previousOrigin === null ? '' : ` (was ${answer.previousOrigin})`
-          const target = origin === '*' ? 'any website' : origin
-          return { ...answer, message: `Secret "${name}" now works on ${target}${before}.` }
+          const pages = origin === '*' ? 'any website' : origin
+          return { ...answer, message: `Secret "${answer.name}" now works on ${pages}${before}.` }
         },
       }),
     ],
@@ -297,7 +313,18 @@ function toOrigin(address: string): string {
   if (address === '*') return address
   const url = URL.parse(address)
   if (!url) throw new Error(`"${address}" is no address.`)
+  requireOrigin(url.origin)
   return url.origin
+}
+
+/** Two secrets may share a name, and differ in where they are for. */
+function label({ name, environments }: { name: string; environments: readonly string[] }): string {
+  return [name, ...environments].join(' · ')
+}
+
+function requireOwnVariables(variables: readonly string[]): void {
+  const shared = variables.find((variable, index) => variables.indexOf(variable) !== index)
+  if (shared !== undefined) throw new Error(`Two secrets cannot share the variable ${shared}: name another with "env".`)
 }
 
 function nameVariable(name: string): string {

@@ -1,5 +1,5 @@
-/** Shorter pieces of base64, and shorter lines of a secret, are found in ordinary text as well. */
-const SHORTEST_BASE64 = 6
+/** Shorter pieces of a secret, and shorter lines of it, are found in ordinary text as well. */
+const SHORTEST_PIECE = 6
 const SHORTEST_LINE = 8
 
 /** How a program may print a secret. */
@@ -25,6 +25,8 @@ export function listSecretForms(secret: string): string[] {
     secret.replaceAll(/["\\$`]/g, String.raw`\$&`),
     secret.replaceAll(/[^\w\-.,:/@%+=\n]/g, String.raw`\$&`),
     ...(lines.length > 1 ? lines.filter(({ length }) => length >= SHORTEST_LINE) : []),
+    // As `echo $SECRET` prints it, without quotes.
+    ...[secret.trim().split(/\s+/).join(' ')].filter(({ length }) => length >= SHORTEST_PIECE),
   ]
 }
 
@@ -36,7 +38,7 @@ function listBase64Forms(bytes: Buffer): string[] {
       .replaceAll('=', '')
     const isWhole = (bytes.length + shift) % 3 === 0
     const stable = encoded.slice(shift === 0 ? 0 : shift + 1, isWhole ? undefined : -1)
-    return [...(shift === 0 ? [encoded] : []), ...(stable.length >= SHORTEST_BASE64 ? [stable] : [])]
+    return [...(shift === 0 ? [encoded] : []), ...(stable.length >= SHORTEST_PIECE ? [stable] : [])]
   })
   return forms.flatMap((form) => [form, form.replaceAll('+', '-').replaceAll('/', '_')])
 }

@@ -23,6 +23,10 @@ test.each<[form: string, printed: string]>([
   expect(mask([odd], `before ${printed} behind`)).toMatch(/^before \[\*\]=*\s+behind$/)
 })
 
+test('it is masked where a shell has split it into words', () => {
+  expect(mask([' hunter2  and\nmore '], 'hunter2 and more, hunter2')).toBe('[*], hunter2')
+})
+
 test('it is masked in base64 of something longer, wherever it begins there', () => {
   for (const before of ['', 'a', 'ab', 'abc']) {
     const printed = Buffer.from(`${before}correct horse!xyz`).toString('base64')

@@ -204,7 +204,8 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
       </div>
     )
   }
-  const isAboutSecrets = /^(?:secrets_|browser_(?:login|type_secret)$)/.test(toolName) && isRecord(input)
+  const isAboutSecrets =
+    /^(?:(?:secrets|loom_vault)_(?!list)|browser_(?:login|type_secret)$)/.test(toolName) && isRecord(input)
   if (command !== undefined) {
     return (
       <>

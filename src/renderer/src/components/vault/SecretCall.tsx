@@ -1,5 +1,13 @@
 import { useTranslation } from '../../i18n/index.ts'
+import { ScrollArea } from '../ui/index.ts'
 import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
+
+interface HandedSecret {
+  secret: string
+  variable: string
+  /** The variable holds its path. */
+  isFile: boolean
+}
 
 /** What an agent would do with the vault, for the card that asks about it. */
 export function SecretCall({ input }: { input: Record<string, unknown> }) {
@@ -12,9 +20,12 @@ export function SecretCall({ input }: { input: Record<string, unknown> }) {
     return (
       <div className="mt-3">
         <p className="text-muted">{t('vault.call.gets')}</p>
-        <ul className="font-medium wrap-anywhere">
-          {input.secrets.map(String).map((name) => (
-            <li key={name}>{showHiddenCharacters(name)}</li>
+        <ul className="wrap-anywhere">
+          {(input.secrets as HandedSecret[]).map(({ secret, variable, isFile }) => (
+            <li key={variable}>
+              <span className="font-medium">{showHiddenCharacters(secret)}</span>{' '}
+              <span className="text-muted">{t(isFile ? 'vault.call.file' : 'vault.call.variable', { variable })}</span>
+            </li>
           ))}
         </ul>
         <p className="mt-1 text-pretty text-muted">{t('vault.call.risk')}</p>
@@ -30,22 +41,44 @@ export function SecretCall({ input }: { input: Record<string, unknown> }) {
   const website = read('website')
   const before = read('before')
   const group = read('group')
-  // Only sorting says nothing of a website or a value.
-  const isSorted = website === undefined && input.replaces === undefined
+  const directory = read('directory')
+  const deletedGroup = read('deleteGroup')
+  const names = Array.isArray(input.names) ? input.names.map(String) : []
+  const isStored = input.replaces !== undefined
+  const count = Number(input.characters)
   const facts = [
-    input.replaces === undefined && name,
     input.replaces === true && t('vault.call.replaces', { name }),
-    input.replaces === false && t('vault.call.creates', { name, count: Number(input.characters) }),
+    input.replaces === false && t('vault.call.creates', { name }),
+    isStored && t(input.isKnown ? 'vault.call.known' : 'vault.call.drawn', { count }),
+    isStored && t(input.inAllProjects ? 'vault.call.allProjects' : 'vault.call.oneProject'),
+    !isStored && name,
     website === '*' && t('vault.call.anyWebsite'),
     website !== undefined && website !== '*' && t('vault.call.website', { website }),
-    isSorted && (group ? t('vault.call.group', { group }) : t('vault.call.noGroup')),
     before !== undefined && t('vault.call.websiteBefore', { website: before }),
+    group && t('vault.call.group', { group }),
+    input.group === null && t('vault.call.noGroup'),
+    deletedGroup !== undefined && t('vault.call.deletesGroup', { group: deletedGroup }),
+    directory !== undefined && t('vault.call.imports', { directory, count: names.length }),
+    directory === undefined && names.length > 0 && t('vault.call.deletes', { count: names.length }),
   ]
   return (
     <div className="mt-3 wrap-anywhere">
       {facts.filter(Boolean).map((fact) => (
         <p key={String(fact)}>{fact}</p>
       ))}
+      {names.length > 0 && (
+        <ScrollArea
+          aria-label={t('vault.call.names')}
+          className="mt-1 max-h-[min(24rem,40dvh)] rounded-block border border-border bg-sunken px-3 py-2"
+        >
+          <ul>
+            {names.map((entry, index) => (
+              // oxlint-disable-next-line react/no-array-index-key -- secrets may share a name
+              <li key={index}>{showHiddenCharacters(entry)}</li>
+            ))}
+          </ul>
+        </ScrollArea>
+      )}
     </div>
   )
 }

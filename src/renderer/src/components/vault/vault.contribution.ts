@@ -21,6 +21,7 @@ contribute('vault', {
       names: /^(?:secrets|loom_vault)_list$/,
       icon: KeyRound,
       action: 'vault.work.look',
+      question: 'vault.work.lookQuestion',
       done: 'vault.work.looked',
     },
     secretChange: {

@@ -19,11 +19,20 @@ export default {
     'No secrets yet': <SecretList entries={[]} groups={[]} onOpen={doNothing} />,
     'What an agent asks for': (
       <>
-        <SecretCall input={{ secrets: ['Deploy key · prod', 'Mail'] }} />
-        <SecretCall input={{ secret: 'Mail', replaces: true, website: 'https://mail.example.com' }} />
-        <SecretCall input={{ secret: 'Shop', replaces: false, characters: 24 }} />
+        <SecretCall
+          input={{
+            secrets: [
+              { secret: 'Deploy key · prod', variable: 'KEY_FILE', isFile: true },
+              { secret: 'Mail', variable: 'MAIL', isFile: false },
+            ],
+          }}
+        />
+        <SecretCall input={{ secret: 'Mail', replaces: true, characters: 24, website: 'https://mail.example.com' }} />
+        <SecretCall input={{ secret: 'Shop', replaces: false, characters: 17, isKnown: true, inAllProjects: true }} />
+        <SecretCall input={{ secret: 'Shop', group: 'Work' }} />
         <SecretCall input={{ secret: 'Mail', page: 'https://mail.example.com', field: 'login' }} />
         <SecretCall input={{ secret: 'Mail', website: '*', before: 'https://mail.example.com' }} />
+        <SecretCall input={{ delete: 2, names: ['CI / token', 'CI / key'], deleteGroup: 'CI' }} />
       </>
     ),
     'One secret': (
