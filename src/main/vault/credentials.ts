@@ -32,7 +32,7 @@ export async function readCredentials(directory: string): Promise<Credential[]> 
   if (!(await lstat(directory)).isDirectory()) throw new Error('Use a directory without symbolic links.')
   const root = await realpath(directory)
   const notes = await findSopsFiles(root)
-  const records = await findSopsFiles(root, '.enc.json')
+  const records = await findSopsFiles(root, { ending: '.enc.json', most: Infinity })
   if (notes.length + records.length === 0) throw new Error('No encrypted .enc.md or .enc.json files were found.')
   const credentials: Credential[] = []
   for (const file of notes) credentials.push(...(await read(file, 'binary', readNotes)))
@@ -89,8 +89,17 @@ function readRecords(text: string, file: string): Credential[] {
       }
     }
   }
-  walk(JSON.parse(text, keepDigits), '')
+  walk(parseRecords(text, file), '')
   return credentials
+}
+
+function parseRecords(text: string, file: string): unknown {
+  try {
+    return JSON.parse(text, keepDigits)
+  } catch {
+    // The parser's own message quotes the text.
+    throw new Error(`${file} holds no JSON.`)
+  }
 }
 
 /** As a number, one of twenty digits would lose its last ones. */

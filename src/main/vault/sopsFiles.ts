@@ -5,7 +5,7 @@ import { localizedError } from '@loomdesk/ipc'
 import { MOST_SOPS_BYTES } from './decryptSops.ts'
 
 const MOST_FOLDER_ENTRIES = 10_000
-const MOST_FILES = 100
+const MOST_NOTES = 100
 
 export interface SopsFile {
   path: string
@@ -13,8 +13,11 @@ export interface SopsFile {
   name: string
 }
 
-/** Finds encrypted notes in a folder, whose path has no links in it. It follows none. */
-export async function findSopsFiles(root: string, ending = '.enc.md'): Promise<SopsFile[]> {
+/** Finds encrypted notes, or other such files, in a folder whose path has no links in it. It follows none. */
+export async function findSopsFiles(
+  root: string,
+  { ending = '.enc.md', most = MOST_NOTES }: { ending?: string; most?: number } = {},
+): Promise<SopsFile[]> {
   const found: SopsFile[] = []
   let seen = 0
   const walk = async (folder: string): Promise<void> => {
@@ -30,7 +33,7 @@ export async function findSopsFiles(root: string, ending = '.enc.md'): Promise<S
       const path = join(folder, entry.name)
       if (entry.isDirectory()) await walk(path)
       else if (entry.isFile() && entry.name.endsWith(ending)) found.push({ path, name: relative(root, path) })
-      if (found.length > MOST_FILES) {
+      if (found.length > most) {
         throw localizedError('Import supports at most 100 encrypted files.', 'vault.errors.sopsTooMany')
       }
     }

@@ -75,6 +75,8 @@ test.skipIf(!isUnix)('secrets are found in lists, and in the code and the fields
     ['#1 · token', 'one', undefined],
     ['#2 · deep · pin', 'two\n', undefined],
   ])
+  writeFileSync(join(folder, 'broken.enc.json'), 'hunter2')
+  await expect(readCredentials(folder)).rejects.toThrow(/^broken.enc.json holds no JSON.$/)
   await expect(readCredentials('keys')).rejects.toThrow('absolute')
   await expect(readCredentials(join(folder, 'a'))).rejects.toThrow('No encrypted')
 })

@@ -17,7 +17,9 @@ export function ImportCard() {
   const { isBusy, error, attempt } = useAttempt()
   const chosen = preview?.sections.filter(({ id }) => !left.has(id)).map(({ id }) => id) ?? []
   const find = async (directory: string) => {
-    setPreview(await invoke('vault:sopsPreview', { directory }))
+    const found = await invoke('vault:sopsPreview', { directory })
+    if (found.sections.length === 0) throw new Error(t('vault.import.none'))
+    setPreview(found)
     setLeft(new Set())
   }
   const run = () =>
