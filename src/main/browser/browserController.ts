@@ -60,6 +60,8 @@ export class BrowserController {
   #awake = Promise.withResolvers<never>()
   /** The documents of which all is there but pictures and the like, by the browser's id for their load. */
   readonly #readyDocuments = new Set<string>()
+  /** Those that are not ready yet. A page that at once leads elsewhere never is: it counts as ready with the one after it. */
+  #openDocuments: string[] = []
   #refusal: string | undefined
   /** The field for which the person chooses files, with its session. */
   #fileField: { backendNodeId: number; sessionId: string } | undefined
@@ -352,6 +354,8 @@ export class BrowserController {
       if (answer.errorText) throw new Error(`La página no pudo cargarse: ${describeNetworkError(answer.errorText)}`)
       // None for another place in the same page.
       if (answer.loaderId !== undefined) await this.#waitForDocument(answer.loaderId)
+      // It may have led on to where no agent goes.
+      if (this.#refusal !== undefined) throw new Error(this.#refusal)
     }
     try {
       await withTimeout(
@@ -367,7 +371,7 @@ export class BrowserController {
     }
   }
 
-  /** Pictures, fonts and the like are not waited for. A page that at once leads elsewhere has been ready, too. */
+  /** Pictures, fonts and the like are not waited for. */
   #waitForDocument(loaderId: string): Promise<void> {
     return new Promise((resolve) => {
       const check = () => {
@@ -430,12 +434,13 @@ export class BrowserController {
       }
       case 'Log.entryAdded': {
         const { source, level, text, url } = (params as { entry: Record<string, string> }).entry
-        if (source === 'network') note(this.#console, `[${level}] ${text} ${withoutQuery(url ?? '')}`.trim())
+        if (source === 'network') note(this.#console, `[${level}] ${text} ${withoutSecrets(url ?? '')}`.trim())
         break
       }
       case 'Network.requestWillBeSent': {
         const { request } = params as { request: { method: string; url: string } }
-        note(this.#network, `${request.method} ${withoutQuery(request.url)}`)
+        // A picture within the page leads to no server, and its text is as long as the picture.
+        if (!request.url.startsWith('data:')) note(this.#network, `${request.method} ${withoutSecrets(request.url)}`)
         break
       }
       case 'Network.webSocketCreated':
@@ -467,13 +472,19 @@ export class BrowserController {
         if (this.#needs.isInView()) this.#needs.onFileChooser(params['mode'] === 'selectMultiple')
         break
       case 'Page.lifecycleEvent':
-        if (!isMainFrame || !/^(DOMContentLoaded|load)$/.test(params['name'] as string)) break
-        this.#readyDocuments.add(params['loaderId'] as string)
+        if (!isMainFrame) break
+        if (params['name'] === 'init') this.#openDocuments.push(params['loaderId'] as string)
+        if (!/^(DOMContentLoaded|load)$/.test(params['name'] as string)) break
+        this.#closeDocuments()
         void this.#followHistory()
         break
       case 'Page.frameStartedLoading':
+        if (isMainFrame) this.#change({ loading: true })
+        break
       case 'Page.frameStoppedLoading':
-        if (isMainFrame) this.#change({ loading: method === 'Page.frameStartedLoading' })
+        if (!isMainFrame) break
+        this.#closeDocuments()
+        this.#change({ loading: false })
         break
       case 'Target.targetInfoChanged':
       case 'Page.navigatedWithinDocument':
@@ -534,6 +545,11 @@ export class BrowserController {
     this.#needs.onChange()
   }
 
+  #closeDocuments(): void {
+    for (const loaderId of this.#openDocuments) this.#readyDocuments.add(loaderId)
+    this.#openDocuments = []
+  }
+
   /** The history knows the page's title as well. */
   async #followHistory(): Promise<void> {
     try {
@@ -541,7 +557,12 @@ export class BrowserController {
       const { url = '', title = '' } = entries[currentIndex] ?? {}
       // Each page begins blank.
       const first = entries[0]?.url === 'about:blank' ? 1 : 0
-      this.#change({ url, title, canGoBack: currentIndex > first, canGoForward: currentIndex < entries.length - 1 })
+      this.#change({
+        url: withoutLogin(url),
+        title,
+        canGoBack: currentIndex > first,
+        canGoForward: currentIndex < entries.length - 1,
+      })
     } catch {
       // The page has closed.
     }
@@ -610,8 +631,13 @@ function describeValue({ type, value, description }: RemoteValue): string {
 }
 
 /** Tokens stand in queries. */
-function withoutQuery(url: string): string {
-  return url.replace(/[?#].*$/s, '')
+function withoutSecrets(url: string): string {
+  return withoutLogin(url).replace(/[?#].*$/s, '')
+}
+
+/** An address may begin with a name and a password, as in "https://name:password@example.com". */
+function withoutLogin(url: string): string {
+  return url.replace(/^(\w+:\/\/)[^/?#]*@/, '$1')
 }
 
 function note(entries: string[], entry: string): void {

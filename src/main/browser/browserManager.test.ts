@@ -121,6 +121,28 @@ test.each([
   expect(view.list('Page.navigate')).toHaveLength(loads)
 })
 
+test('a page whose script at once leads elsewhere is ready with the one after it', async () => {
+  const view = new StandInView()
+  const controller = new BrowserController(view, { isInView: () => false, onChange() {}, onFileChooser() {} })
+  view.loaderId = 'door'
+  const loading = controller.navigate(url)
+  const play = (loaderId: string, name: string) =>
+    view.play('Page.lifecycleEvent', { frameId: view.targetId, loaderId, name })
+  play('door', 'init')
+  play('house', 'init')
+  play('house', 'DOMContentLoaded')
+  await loading
+})
+
+test('what pages request is told without secrets, and without the pictures that they hold', () => {
+  const view = new StandInView()
+  const controller = new BrowserController(view, { isInView: () => false, onChange() {}, onFileChooser() {} })
+  for (const address of ['https://anna:secret@example.com/a@b?token=1#2', 'data:image/png;base64,AAAA']) {
+    view.play('Network.requestWillBeSent', { request: { method: 'GET', url: address } })
+  }
+  expect(controller.readNetwork().entries).toEqual(['GET https://example.com/a@b'])
+})
+
 test('an agent is led into no private network, and a person goes where they like', () => {
   const view = new StandInView()
   const controller = createController(view)

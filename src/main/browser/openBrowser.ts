@@ -45,6 +45,12 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
     tellOfDownloads(sessionId)
   })
   const visible = (sessionId: string) => manager.requireVisibleTab(sessionId).controller
+  /** For steps that lead to another page. */
+  const drive = (sessionId: string) => {
+    const controller = visible(sessionId)
+    controller.driver = 'person'
+    return controller
+  }
 
   const channels = serve(browserChannels, {
     'browser:attach': ({ sessionId }) => manager.attach(sessionId),
@@ -62,9 +68,9 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
     'browser:tabClose': ({ sessionId, tabId }) => manager.tabClose(sessionId, tabId),
     'browser:tabRename': ({ sessionId, tabId, title }) => manager.renameTab(sessionId, tabId, title),
     'browser:navigate': ({ sessionId, url }) => manager.browse(sessionId, url),
-    'browser:goBack': ({ sessionId }) => visible(sessionId).goBack(),
-    'browser:goForward': ({ sessionId }) => visible(sessionId).goForward(),
-    'browser:reload': ({ sessionId }) => visible(sessionId).reload(),
+    'browser:goBack': ({ sessionId }) => drive(sessionId).goBack(),
+    'browser:goForward': ({ sessionId }) => drive(sessionId).goForward(),
+    'browser:reload': ({ sessionId }) => drive(sessionId).reload(),
     'browser:answerDialog': ({ sessionId, accept, text }) => visible(sessionId).answerDialog(accept, text),
     'browser:pickElement': ({ sessionId }) => visible(sessionId).pickElement(),
     'browser:cancelPickElement': ({ sessionId }) => manager.findVisibleTab(sessionId)?.controller.cancelPickElement(),

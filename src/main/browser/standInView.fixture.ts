@@ -12,6 +12,8 @@ export class StandInView implements EmbeddedView {
   url: string | undefined
   /** What a function answers that is called with a node. */
   callFunction: () => unknown = () => undefined
+  /** The document of the next load, which is ready when the test says so. */
+  loaderId: string | undefined
   readonly sent: { method: string; parameters: object }[] = []
   readonly #events = new EventEmitter()
 
@@ -48,7 +50,7 @@ export class StandInView implements EmbeddedView {
   #answer(method: string): object {
     switch (method) {
       case 'Page.navigate':
-        return { errorText: this.failures.shift() }
+        return { errorText: this.failures.shift(), loaderId: this.loaderId }
       case 'Page.getNavigationHistory':
         return { currentIndex: 0, entries: this.url === undefined ? [] : [{ url: this.url, title: '' }] }
       case 'Page.getFrameTree':
