@@ -314,6 +314,8 @@ export class BrowserController {
 
   async #ensureReady(): Promise<void> {
     await this.#prepared
+    // Behind a page that it has opened, a page stands still and has no picture.
+    await this.view.send('Page.bringToFront')
     // A page in another process may have lost it.
     await this.#applyViewport()
   }

@@ -76,6 +76,16 @@ test('a window that the person has opened is in view, and the tab behind it once
   expect(manager.findVisibleTab('chat')!.tabId).toBe(tabId)
 })
 
+test('a page that lies behind one that it has opened comes to the front for its picture', async () => {
+  const { manager, views } = createManager()
+  await manager.navigate('chat', url)
+  views[0]!.open()
+  views[0]!.sent.length = 0
+  await manager.screenshot('chat').catch(() => {})
+  const sent = views[0]!.sent.map(({ method }) => method)
+  expect(sent.filter((method) => /Front|capture/.test(method))).toEqual(['Page.bringToFront', 'Page.captureScreenshot'])
+})
+
 test('only where the person sees the page does it wait for their answer', async () => {
   const { manager, views } = createManager()
   await manager.navigate('chat', url)
