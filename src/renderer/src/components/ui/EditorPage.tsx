@@ -27,9 +27,12 @@ export function EditorPage(props: EditorPageProps) {
   const { t } = useTranslation()
   const { leave, question } = useLeaving(isChanged, onBack)
   const { error, attempt } = useAttempt()
-  const submit = async (event: SubmitEvent) => {
+  const submit = async (event: SubmitEvent<HTMLFormElement>) => {
     event.preventDefault()
+    const form = event.currentTarget
     await attempt(async () => onSave())
+    // In a long form, the field that is wrong may be out of sight.
+    form.querySelector<HTMLElement>('[aria-invalid="true"]')?.focus()
   }
   return (
     <SubPage title={title} back={back} action={action} onBack={leave}>

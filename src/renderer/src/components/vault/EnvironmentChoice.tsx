@@ -13,6 +13,8 @@ export function EnvironmentChoice({ known, chosen, onChange }: EnvironmentChoice
   const { t } = useTranslation()
   const [offered, setOffered] = useState(() => [...new Set([...known, ...chosen])])
   const [added, setAdded] = useState<string>()
+  /** The keys that end the adding also take the field away. */
+  const [hasEndedByKey, setEndedByKey] = useState(false)
   const add = () => {
     const name = added?.trim() ?? ''
     setAdded(undefined)
@@ -36,7 +38,15 @@ export function EnvironmentChoice({ known, chosen, onChange }: EnvironmentChoice
           </Checkbox>
         ))}
         {added === undefined ? (
-          <Button variant="secondary" size="sm" onClick={() => setAdded('')}>
+          <Button
+            ref={hasEndedByKey ? takeFocus : undefined}
+            variant="secondary"
+            size="sm"
+            onClick={() => {
+              setEndedByKey(false)
+              setAdded('')
+            }}
+          >
             {t('vault.addEnvironment')}
           </Button>
         ) : (
@@ -50,11 +60,12 @@ export function EnvironmentChoice({ known, chosen, onChange }: EnvironmentChoice
             onChange={(event) => setAdded(event.target.value)}
             onBlur={add}
             onKeyDown={(event) => {
-              if (event.key === 'Escape') setAdded(undefined)
-              if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
-              // It would save the whole form.
+              if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return
+              // Enter would save the whole form.
               event.preventDefault()
-              add()
+              setEndedByKey(true)
+              if (event.key === 'Enter') add()
+              else setAdded(undefined)
             }}
           />
         )}

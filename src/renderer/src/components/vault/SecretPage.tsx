@@ -86,7 +86,13 @@ export function SecretPage({ entry, groups, knownEnvironments, onBack }: SecretP
             setShown(true)
           }}
         >
-          <Button variant="secondary" size="sm" aria-pressed={isShown} onClick={() => setShown(!isShown)}>
+          <Button
+            variant="secondary"
+            size="sm"
+            aria-pressed={isShown}
+            disabled={fields.value === ''}
+            onClick={() => setShown(!isShown)}
+          >
             {t(isShown ? 'vault.conceal' : 'vault.show')}
           </Button>
         </SecretGenerator>
