@@ -3,8 +3,8 @@ import { promisify } from 'node:util'
 import { localizedError } from '@loomdesk/ipc'
 
 const reason = {
-  en: 'Confirm that it is you to see or copy a secret.',
-  es: 'Confirma que eres tú para ver o copiar un secreto.',
+  en: 'Confirm that it is you.',
+  es: 'Confirma que eres tú.',
 }
 
 /** macOS can ask by itself who is at the screen. Elsewhere the vault's password has to do. */

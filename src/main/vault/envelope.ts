@@ -64,22 +64,28 @@ export async function createEnvelope(password: string, document: Buffer) {
   const id = randomUUID()
   const salt = randomBytes(KEY_BYTES).toString('base64')
   const vaultKey = randomBytes(KEY_BYTES)
-  const recoveryKey = randomBytes(KEY_BYTES)
   const passwordKey = await derivePasswordKey(password, salt)
   try {
-    const envelope: VaultEnvelope = {
-      version: 1,
+    const envelope = {
+      version: 1 as const,
       id,
       salt,
       passwordKey: seal(passwordKey, vaultKey, id, 'passwordKey'),
-      recoveryKey: seal(recoveryKey, vaultKey, id, 'recoveryKey'),
       data: seal(vaultKey, document, id, 'data'),
     }
-    return { envelope, vaultKey, recoveryKey: recoveryKey.toString('hex') }
+    return { ...withNewRecoveryKey(envelope, vaultKey), vaultKey }
   } finally {
     passwordKey.fill(0)
-    recoveryKey.fill(0)
   }
+}
+
+/** The recovery key before it, if there was one, opens the answered envelope no more. */
+export function withNewRecoveryKey(envelope: Omit<VaultEnvelope, 'recoveryKey'>, vaultKey: Buffer) {
+  const key = randomBytes(KEY_BYTES)
+  const recoveryKey = seal(key, vaultKey, envelope.id, 'recoveryKey')
+  const text = key.toString('hex')
+  key.fill(0)
+  return { envelope: { ...envelope, recoveryKey }, recoveryKey: text }
 }
 
 /** How the owner of a vault shows that it is theirs. */

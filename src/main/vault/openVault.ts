@@ -90,6 +90,9 @@ export function openVault(needs: Needs) {
     channels: serve(vaultChannels, {
       'vault:status': () => current().status(),
       'vault:create': async (input) => ({ recoveryKey: await current().create(input) }),
+      'vault:recoveryKey': () => current().newRecoveryKey ?? null,
+      'vault:keepRecoveryKey': () => current().keepRecoveryKey(),
+      'vault:renewRecoveryKey': () => forOwner(async (vault) => ({ recoveryKey: await vault.renewRecoveryKey() })),
       'vault:unlock': (proof) => current().unlock(proof),
       'vault:lock': () => current().lockAndForget(),
       'vault:list': ({ query }) => current().list(query),

@@ -13,6 +13,7 @@ import {
   unwrapVaultKey,
   type VaultEnvelope,
   type VaultProof,
+  withNewRecoveryKey,
   WrongKeyError,
 } from './envelope.ts'
 import { formatDocument, readDocument, type VaultDocument } from './vaultDocument.ts'
@@ -31,13 +32,16 @@ interface OpenVault {
   key: Buffer
   /** Until when the person counts as the vault's owner. */
   identifiedUntil: number
+  /** A new one, until the person has kept it. The window may forget it, and no file holds it. */
+  recoveryKey?: string
 }
 
-/** The document as the file had it last. */
+/** What the file held last. */
 interface Reading {
   signature: string
   envelope: VaultEnvelope
-  document: VaultDocument
+  /** Only while the vault is open. */
+  document?: VaultDocument
 }
 
 /** What the log tells of an operation. Never anything secret. */
@@ -124,7 +128,7 @@ export class VaultFile {
         requireSame()
         if (isThere) createFlushedFile(this.#findPathAside(path), readFileSync(path), 0o600)
         this.#write(path, formatVaultEnvelope(envelope))
-        await this.#activate(path, envelope.id, vaultKey)
+        await this.#activate({ path, vaultId: envelope.id, key: vaultKey, recoveryKey })
       } catch (error) {
         vaultKey.fill(0)
         throw error
@@ -136,17 +140,17 @@ export class VaultFile {
 
   async unlock(proof: VaultProof): Promise<void> {
     await this.#exclusively(async (path, requireSame) => {
-      const envelope = parseVaultEnvelope(this.#readText(path))
-      const vaultKey = await unwrapVaultKey(envelope, proof)
+      const reading = this.#readEnvelope(path)
+      const vaultKey = await unwrapVaultKey(reading.envelope, proof)
       try {
         requireSame()
-        this.#reading = { signature: readSignature(path)!, envelope, document: readDocument(envelope, vaultKey) }
+        reading.document = readDocument(reading.envelope, vaultKey)
       } catch (error) {
         vaultKey.fill(0)
         throw error
       }
       this.record({ action: 'unlock' })
-      await this.#activate(path, envelope.id, vaultKey)
+      await this.#activate({ path, vaultId: reading.envelope.id, key: vaultKey })
     })
   }
 
@@ -154,7 +158,7 @@ export class VaultFile {
   lock(): void {
     this.#generation++
     this.#isKeyPending = false
-    this.#reading = undefined
+    delete this.#reading?.document
     if (!this.#open) return
     this.#open.key.fill(0)
     this.#open = undefined
@@ -163,9 +167,32 @@ export class VaultFile {
 
   async lockAndForget(): Promise<void> {
     const path = this.#requirePath()
-    const vaultId = this.#open?.vaultId ?? parseVaultEnvelope(this.#readText(path)).id
+    const vaultId = this.#open?.vaultId ?? this.#readEnvelope(path).envelope.id
     this.lock()
     await this.#needs.secrets.delete(this.#nameKey(vaultId))
+  }
+
+  /** Undefined once the person has kept it. */
+  get newRecoveryKey(): string | undefined {
+    return this.#open?.recoveryKey
+  }
+
+  keepRecoveryKey(): void {
+    delete this.#open?.recoveryKey
+  }
+
+  /** For whoever has not kept the one before, which opens the vault no more. */
+  async renewRecoveryKey(): Promise<string> {
+    return this.#exclusively(async (path) => {
+      const { envelope: before } = this.#read()
+      const open = this.#requireOpen()
+      const { envelope, recoveryKey } = withNewRecoveryKey(before, open.key)
+      this.#write(path, formatVaultEnvelope(envelope))
+      open.recoveryKey = recoveryKey
+      this.record({ action: 'renew-recovery-key', id: envelope.id })
+      this.#announce()
+      return recoveryKey
+    })
   }
 
   /** Takes the proof that whoever is at the screen owns the vault. */
@@ -189,7 +216,9 @@ export class VaultFile {
 
   /** The file's text. */
   export(): string {
-    return this.#readText(this.#requirePath())
+    const text = readIfPresent(this.#requirePath())
+    if (text === null) throw noVault()
+    return text
   }
 
   /**
@@ -211,7 +240,7 @@ export class VaultFile {
         vaultKey.fill(0)
         throw error
       }
-      await this.#activate(path, envelope.id, vaultKey)
+      await this.#activate({ path, vaultId: envelope.id, key: vaultKey })
       this.record({ action: 'import', id: envelope.id })
     })
   }
@@ -301,33 +330,35 @@ export class VaultFile {
   }
 
   /** Decrypts the file only when it has changed. */
-  #read(): Reading {
+  #read(): Required<Reading> {
     const { path, key, vaultId } = this.#requireOpen()
+    const reading = this.#readEnvelope(path)
+    // Another process has begun a new vault.
+    if (reading.envelope.id !== vaultId) this.lock()
+    this.#requireOpen()
+    const document = (reading.document ??= readDocument(reading.envelope, key))
+    return { ...reading, document }
+  }
+
+  /** Reads the file only when it has changed. */
+  #readEnvelope(path: string): Reading {
     const file = openIfPresent(path)
     if (file === undefined) throw noVault()
     try {
       const signature = describeFile(fstatSync(file, { bigint: true }))
-      if (this.#reading?.signature === signature) return this.#reading
-      const envelope = parseVaultEnvelope(readFileSync(file, 'utf8'))
-      // Another process has begun a new vault.
-      if (envelope.id !== vaultId) this.lock()
-      this.#requireOpen()
-      this.#reading = { signature, envelope, document: readDocument(envelope, key) }
+      if (this.#reading?.signature !== signature) {
+        this.#reading = { signature, envelope: parseVaultEnvelope(readFileSync(file, 'utf8')) }
+      }
       return this.#reading
     } finally {
       closeSync(file)
     }
   }
 
-  #readText(path: string): string {
-    const text = readIfPresent(path)
-    if (text === null) throw noVault()
-    return text
-  }
-
-  async #activate(path: string, vaultId: string, key: Buffer): Promise<void> {
+  async #activate(opened: Omit<OpenVault, 'identifiedUntil'>): Promise<void> {
+    const { vaultId, key } = opened
     this.#open?.key.fill(0)
-    this.#open = { path, vaultId, key, identifiedUntil: this.#needs.now() + IDENTITY_MS }
+    this.#open = { ...opened, identifiedUntil: this.#needs.now() + IDENTITY_MS }
     this.#isKeyPending = false
     const name = this.#nameKey(vaultId)
     this.#announce()
@@ -347,14 +378,14 @@ export class VaultFile {
     let name: string | undefined
     let key: Buffer | undefined
     try {
-      const text = readIfPresent(path)
-      if (text === null) return
-      const envelope = parseVaultEnvelope(text)
+      if (!existsSync(path)) return
+      const reading = this.#readEnvelope(path)
+      const { envelope } = reading
       name = this.#nameKey(envelope.id)
       const remembered = secrets.get(name)
       if (remembered === null) return
       key = Buffer.from(remembered, 'base64')
-      readDocument(envelope, key)
+      reading.document = readDocument(envelope, key)
       this.#open = { path, vaultId: envelope.id, key, identifiedUntil: 0 }
       this.record({ action: 'autounlock' })
       this.#announce()

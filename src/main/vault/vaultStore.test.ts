@@ -79,6 +79,22 @@ test('a new vault is open after a restart, until the person locks it', async () 
   expect(locked.list()).toEqual([])
 })
 
+test('a recovery key can be read until it is kept, and a renewed one takes its place', async () => {
+  const vault = await openSample()
+  const { revision } = vault.status()
+  const recoveryKey = await vault.renewRecoveryKey()
+  expect(vault.newRecoveryKey).toBe(recoveryKey)
+  expect(vault.status().revision).not.toBe(revision)
+  expect(readFileSync(findFile(), 'utf8')).not.toContain(recoveryKey)
+  vault.keepRecoveryKey()
+  expect(vault.newRecoveryKey).toBeUndefined()
+
+  vault.lock()
+  await expect(vault.unlock(proof)).rejects.toThrow('invalid key')
+  await vault.unlock({ password: recoveryKey, recovery: true })
+  expect(vault.list()).toMatchObject([{ name: 'Deploy key' }])
+})
+
 test('vaults of earlier versions open, and the same text comes out', async () => {
   const vault = await openSample()
   expect(vault.export()).toBe(SAMPLE)

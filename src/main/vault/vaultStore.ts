@@ -46,9 +46,13 @@ export class VaultStore extends VaultFile {
   }
 
   status(): VaultStatus {
-    const { signature, isOpen } = this
+    const { signature, isOpen, newRecoveryKey } = this
     const used = isOpen ? [...this.#usage.read()].map(([id, { usesLast24h }]) => [id, usesLast24h]) : []
-    return { exists: signature !== undefined, locked: !isOpen, revision: JSON.stringify([signature, used]) }
+    return {
+      exists: signature !== undefined,
+      locked: !isOpen,
+      revision: JSON.stringify([signature, used, newRecoveryKey !== undefined]),
+    }
   }
 
   /** By name. The query is looked for in everything but the secrets. */

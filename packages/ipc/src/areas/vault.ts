@@ -122,8 +122,13 @@ export const VaultSopsImportInput = z.strictObject({ previewId: z.uuid(), ids: z
 /** Everything here is for the window alone. */
 export const vaultChannels = {
   'vault:status': channel(inWindow, z.undefined()).answers<VaultStatus>(),
-  /** Answers the recovery key, once and for all. */
+  /** Answers the recovery key. */
   'vault:create': channel(inWindow, VaultCreateInput).answers<{ recoveryKey: string }>(),
+  /** That of a new vault, or a renewed one, until the person has kept it: then nobody can read it again. */
+  'vault:recoveryKey': channel(inWindow, z.undefined()).answers<string | null>(),
+  'vault:keepRecoveryKey': channel(inWindow, z.undefined()).answers<void>(),
+  /** The one before opens the vault no more. */
+  'vault:renewRecoveryKey': channel(inWindow, z.undefined()).answers<{ recoveryKey: string } | IdentityNeeded>(),
   'vault:unlock': channel(inWindow, VaultUnlockInput).answers<void>(),
   /** The next start asks for the password, too. */
   'vault:lock': channel(inWindow, z.undefined()).answers<void>(),

@@ -5,7 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, Field, InlineError, Input, useAttempt, useCopying } from '../ui/index.ts'
-import { changeVault, recoveryKey } from './vault.ts'
+import { changeVault } from './vault.ts'
 
 interface NewVaultProps {
   /** The vault that is there is put aside for it. The person may still change their mind. */
@@ -26,11 +26,7 @@ export function NewVault({ onCancel }: NewVaultProps) {
     const found = findProblem(password, repeated)
     setProblem(found)
     if (found) return
-    await attempt(async () => {
-      const { recoveryKey: key } = await invoke('vault:create', { password, ...(onCancel && { replaces: true }) })
-      recoveryKey.set(key)
-      await changeVault(Promise.resolve())
-    })
+    await attempt(() => changeVault(invoke('vault:create', { password, ...(onCancel && { replaces: true }) })))
   }
   const suggest = () => {
     const suggested = generateSecret({ avoidAmbiguous: true })

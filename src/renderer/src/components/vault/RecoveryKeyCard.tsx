@@ -1,9 +1,12 @@
 import { useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { tellFailure } from '../../store/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, takeFocus, useCopying } from '../ui/index.ts'
+import { changeVault } from './vault.ts'
 
-/** Shows the recovery key of a new vault until the person has kept it. */
-export function RecoveryKeyCard({ recoveryKey, onKept }: { recoveryKey: string; onKept(): void }) {
+/** Shows a new recovery key until the person has kept it. */
+export function RecoveryKeyCard({ recoveryKey }: { recoveryKey: string }) {
   const { t } = useTranslation()
   const { isCopied, copy } = useCopying(() => recoveryKey)
   return (
@@ -20,7 +23,9 @@ export function RecoveryKeyCard({ recoveryKey, onKept }: { recoveryKey: string; 
           {recoveryKey.match(/.{1,8}/g)?.join(' ')}
         </p>
         <div className="flex flex-wrap gap-2">
-          <Button onClick={onKept}>{t('vault.recoveryKept')}</Button>
+          <Button onClick={() => void tellFailure(changeVault(invoke('vault:keepRecoveryKey')), t('vault.failed'))}>
+            {t('vault.recoveryKept')}
+          </Button>
           <Button variant="secondary" onClick={copy}>
             {t(isCopied ? 'common.copied' : 'common.copy')}
           </Button>

@@ -10,6 +10,7 @@ import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, cn, Icon, IconButton, SearchInput } from '../ui/index.ts'
 import { GroupsCard } from './GroupsCard.tsx'
 import { ImportCard } from './ImportCard.tsx'
+import { RecoveryCard } from './RecoveryCard.tsx'
 import { readFields, toInput } from './secretFields.ts'
 import { SecretRow } from './SecretRow.tsx'
 import { useOwner } from './useOwner.tsx'
@@ -36,7 +37,7 @@ export function SecretList({ entries, groups, from, onOpen }: SecretListProps) {
   )
   const sections = [...groups, { id: undefined, name: t(groups.length > 0 ? 'vault.ungrouped' : 'vault.title') }]
     .map((group) => ({ ...group, members: found.filter(({ groupId }) => groupId === group.id) }))
-    .filter(({ id, members }) => members.length > 0 || (wanted === '' && id !== undefined))
+    .filter(({ id, members }) => members.length > 0 || (wanted === '' && (id !== undefined || entries.length > 0)))
 
   const move = (entry: ListedVaultEntry, groupId = '') => {
     if ((entry.groupId ?? '') === groupId) return
@@ -60,9 +61,10 @@ export function SecretList({ entries, groups, from, onOpen }: SecretListProps) {
           label={t('vault.search')}
           value={search}
           onChange={(event) => setSearch(event.target.value)}
+          data-autofocus={from === undefined && entries.length > 0 ? '' : undefined}
           className="min-w-40 flex-1"
         />
-        <Button onClick={() => onOpen()} data-autofocus={from === undefined ? '' : undefined}>
+        <Button onClick={() => onOpen()} data-autofocus={entries.length === 0 ? '' : undefined}>
           <Icon icon={Plus} />
           {t('vault.add')}
         </Button>
@@ -81,13 +83,14 @@ export function SecretList({ entries, groups, from, onOpen }: SecretListProps) {
       {entries.length > 0 && found.length === 0 && <p className="text-muted">{t('common.nothingFound')}</p>}
       {sections.map(({ id, name, members }) => (
         <DropPlace key={id ?? ''} isOpen={dragged !== undefined} onDrop={() => dragged && move(dragged, id)}>
-          <SectionCard title={name} note={String(members.length)}>
+          <SectionCard title={name} note={String(members.length)} isFound={wanted !== ''}>
             <Rows key={wanted} entries={members} renderRow={renderRow} />
           </SectionCard>
         </DropPlace>
       ))}
       <GroupsCard groups={groups} entries={entries} />
       <ImportCard />
+      <RecoveryCard askAsOwner={askAsOwner} />
       {question}
     </div>
   )

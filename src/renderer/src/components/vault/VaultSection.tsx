@@ -7,26 +7,35 @@ import { NewVault } from './NewVault.tsx'
 import { RecoveryKeyCard } from './RecoveryKeyCard.tsx'
 import { SecretList } from './SecretList.tsx'
 import { SecretPage } from './SecretPage.tsx'
-import { recoveryKey, vault } from './vault.ts'
+import { vault } from './vault.ts'
 
 /** Where people keep what agents use and never see. Nothing secret outlives what is on screen. */
 export function VaultSection() {
   const { value, error } = useStore(vault)
-  const newKey = useStore(recoveryKey)
-  if (error !== null) return <InlineError onRetry={vault.reload}>{error}</InlineError>
-  if (!value) return <Skeleton className="h-40" />
-  const { exists, locked } = value.status
-  if (!exists) return <NewVault />
-  if (locked) return <LockedVault />
-  if (newKey !== undefined) {
-    return <RecoveryKeyCard recoveryKey={newKey} onKept={() => recoveryKey.set(undefined)} />
-  }
-  return <OpenVault {...value} />
+  return (
+    <>
+      {error !== null && <InlineError onRetry={vault.reload}>{error}</InlineError>}
+      {error === null && !value && <Skeleton className="h-40" />}
+      {/* What the person is writing outlasts a moment in which the vault cannot be read. */}
+      {value && (
+        <div hidden={error !== null} className="contents">
+          <VaultView {...value} />
+        </div>
+      )}
+    </>
+  )
 }
 
-type OpenVaultProps = Pick<NonNullable<ReturnType<typeof vault.getState>['value']>, 'entries' | 'groups'>
+type VaultViewProps = NonNullable<ReturnType<typeof vault.getState>['value']>
 
-function OpenVault({ entries, groups }: OpenVaultProps) {
+function VaultView({ status, recoveryKey, entries, groups }: VaultViewProps) {
+  if (!status.exists) return <NewVault />
+  if (status.locked) return <LockedVault />
+  if (recoveryKey !== null) return <RecoveryKeyCard recoveryKey={recoveryKey} />
+  return <OpenVault entries={entries} groups={groups} />
+}
+
+function OpenVault({ entries, groups }: Pick<VaultViewProps, 'entries' | 'groups'>) {
   // Null stands for a new entry.
   const [opened, setOpened] = useState<ListedVaultEntry | null>()
   const [lastId, setLastId] = useState<string>()

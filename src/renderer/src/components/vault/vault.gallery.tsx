@@ -13,7 +13,7 @@ export default {
   title: 'Vault',
   examples: {
     'No vault yet': <NewVault />,
-    'The recovery key': <RecoveryKeyCard recoveryKey={'0123456789abcdef'.repeat(4)} onKept={doNothing} />,
+    'The recovery key': <RecoveryKeyCard recoveryKey={'0123456789abcdef'.repeat(4)} />,
     Locked: <LockedVault />,
     Secrets: <SecretList entries={entries} groups={[work]} onOpen={doNothing} />,
     'No secrets yet': <SecretList entries={[]} groups={[]} onOpen={doNothing} />,

@@ -11,12 +11,14 @@ import { VaultSection } from './VaultSection.tsx'
 let status: VaultStatus
 let listed: readonly ListedVaultEntry[]
 let requests: [channel: string, request: unknown][]
+let recoveryKey: string | null
 let isIdentified: boolean
 
 beforeEach(() => {
   status = { exists: true, locked: false, revision: '0' }
   listed = entries
   requests = []
+  recoveryKey = null
   isIdentified = true
   const take = (channel: string, request: unknown) => {
     requests.push([channel, request])
@@ -30,7 +32,13 @@ beforeEach(() => {
     'vault:create'(request) {
       take('create', request)
       status = { ...status, exists: true, locked: false }
-      return { recoveryKey: 'ab'.repeat(32) }
+      recoveryKey = 'ab'.repeat(32)
+      return { recoveryKey }
+    },
+    'vault:recoveryKey': () => recoveryKey,
+    'vault:keepRecoveryKey'() {
+      recoveryKey = null
+      status = { ...status, revision: 'kept' }
     },
     'vault:unlock'(request) {
       take('unlock', request)
@@ -143,6 +151,31 @@ test('an edit names the entry as it was seen, and sends no secret unless one was
   const { id, updatedAt } = entries[2]!
   expect(requests).toMatchObject([['upsert', { id, expectedUpdatedAt: updatedAt, name: 'Router 2' }]])
   expect(requests[0]![1]).not.toHaveProperty('value')
+})
+
+test('what the person is writing outlasts a moment in which the vault cannot be read', async () => {
+  const user = await show()
+  await user.click(await button('Add a secret'))
+  await user.type(await field('Name'), 'Key')
+  const answer = { 'vault:status': () => status }
+  bridge.answer({
+    'vault:status'() {
+      throw new Error('The disk is away')
+    },
+  })
+  await act(vault.reload)
+  await screen.findByText('The disk is away')
+  bridge.answer(answer)
+  await act(vault.reload)
+  expect(await field('Name')).toHaveProperty('value', 'Key')
+})
+
+test('a search also finds what is in a folded group', async () => {
+  const user = await show()
+  await user.click(await button(/^Work/))
+  expect(screen.queryByRole('button', { name: /^Deploy/ })).toBeNull()
+  await user.type(screen.getByRole('searchbox'), 'deploy')
+  await button(/^Deploy/)
 })
 
 test('an earlier secret is back with one press', async () => {

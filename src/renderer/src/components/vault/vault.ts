@@ -1,12 +1,14 @@
 import type { ListedVaultEntry, VaultGroup, VaultStatus } from '@loomdesk/ipc/areas/vault'
 import { invoke } from '../../ipc/index.ts'
-import { isEqual, onReturn, SharedReading, Store } from '../../store/index.ts'
+import { isEqual, onReturn, SharedReading } from '../../store/index.ts'
 
 interface VaultView {
   status: VaultStatus
   /** Both are empty while it is locked. */
   entries: readonly ListedVaultEntry[]
   groups: readonly VaultGroup[]
+  /** A new one, until the person has kept it. */
+  recoveryKey: string | null
 }
 
 const REFRESH_MS = 5000
@@ -17,13 +19,13 @@ export const vault: SharedReading<VaultView> = new SharedReading<VaultView>({
     const status = await invoke('vault:status')
     const known = vault.getState().value
     if (known && isEqual(known.status, status)) return known
-    if (status.locked) {
-      // An answer from before the vault was made must not take its key away.
-      if (known && !known.status.locked) recoveryKey.set(undefined)
-      return { status, entries: [], groups: [] }
-    }
-    const [entries, groups] = await Promise.all([invoke('vault:list', {}), invoke('vault:groupList')])
-    return { status, entries, groups }
+    if (status.locked) return { status, entries: [], groups: [], recoveryKey: null }
+    const [entries, groups, recoveryKey] = await Promise.all([
+      invoke('vault:list', {}),
+      invoke('vault:groupList'),
+      invoke('vault:recoveryKey'),
+    ])
+    return { status, entries, groups, recoveryKey }
   },
   follow(onChange) {
     const timer = setInterval(onChange, REFRESH_MS)
@@ -34,9 +36,6 @@ export const vault: SharedReading<VaultView> = new SharedReading<VaultView>({
     }
   },
 })
-
-/** That of a new vault, until the person has kept it. Nobody can read it again. */
-export const recoveryKey = new Store<string | undefined>(undefined)
 
 /** Does something to the vault, and ends when the page shows the outcome. */
 export async function changeVault<Answer>(work: Promise<Answer>): Promise<Answer> {
