@@ -19,16 +19,17 @@ import { changeVault } from './vault.ts'
 interface SecretListProps {
   entries: readonly ListedVaultEntry[]
   groups: readonly VaultGroup[]
+  search: string
+  onSearch(search: string): void
   /** The entry that the person comes back from. */
   from?: string | undefined
   /** Without an entry, for a new one. */
   onOpen(entry?: ListedVaultEntry): void
 }
 
-export function SecretList({ entries, groups, from, onOpen }: SecretListProps) {
+export function SecretList({ entries, groups, search, onSearch, from, onOpen }: SecretListProps) {
   const { t } = useTranslation()
   const view = useFocusOnShow()
-  const [search, setSearch] = useState('')
   const wanted = useDeferredValue(search)
   const { askAsOwner, question } = useOwner()
   const [dragged, setDragged] = useState<ListedVaultEntry>()
@@ -60,9 +61,9 @@ export function SecretList({ entries, groups, from, onOpen }: SecretListProps) {
         <SearchInput
           label={t('vault.search')}
           value={search}
-          onChange={(event) => setSearch(event.target.value)}
+          onChange={(event) => onSearch(event.target.value)}
           data-autofocus={from === undefined && entries.length > 0 ? '' : undefined}
-          className="min-w-40 flex-1"
+          className="min-w-36 flex-1"
         />
         <Button onClick={() => onOpen()} data-autofocus={entries.length === 0 ? '' : undefined}>
           <Icon icon={Plus} />

@@ -39,15 +39,20 @@ function OpenVault({ entries, groups }: Pick<VaultViewProps, 'entries' | 'groups
   // Null stands for a new entry.
   const [opened, setOpened] = useState<ListedVaultEntry | null>()
   const [lastId, setLastId] = useState<string>()
+  const [search, setSearch] = useState('')
   if (opened === undefined) {
     return (
       <SecretList
         entries={entries}
         groups={groups}
+        search={search}
+        onSearch={setSearch}
         from={lastId}
         onOpen={(entry) => {
           setOpened(entry ?? null)
           setLastId(entry?.id)
+          // A new one shows in the list, whatever was looked for before.
+          if (!entry) setSearch('')
         }}
       />
     )

@@ -15,8 +15,8 @@ export default {
     'No vault yet': <NewVault />,
     'The recovery key': <RecoveryKeyCard recoveryKey={'0123456789abcdef'.repeat(4)} />,
     Locked: <LockedVault />,
-    Secrets: <SecretList entries={entries} groups={[work]} onOpen={doNothing} />,
-    'No secrets yet': <SecretList entries={[]} groups={[]} onOpen={doNothing} />,
+    Secrets: <SecretList entries={entries} groups={[work]} search="" onSearch={doNothing} onOpen={doNothing} />,
+    'No secrets yet': <SecretList entries={[]} groups={[]} search="" onSearch={doNothing} onOpen={doNothing} />,
     'What an agent asks for': (
       <>
         <SecretCall

@@ -170,12 +170,14 @@ test('what the person is writing outlasts a moment in which the vault cannot be 
   expect(await field('Name')).toHaveProperty('value', 'Key')
 })
 
-test('a search also finds what is in a folded group', async () => {
+test('a search also finds what is in a folded group, and is still there after a look at it', async () => {
   const user = await show()
   await user.click(await button(/^Work/))
   expect(screen.queryByRole('button', { name: /^Deploy/ })).toBeNull()
   await user.type(screen.getByRole('searchbox'), 'deploy')
-  await button(/^Deploy/)
+  await user.click(await button(/^Deploy/))
+  await user.click(await button('Secrets'))
+  expect(document.activeElement).toBe(await button(/^Deploy/))
 })
 
 test('an earlier secret is back with one press', async () => {
