@@ -133,7 +133,7 @@ test.each([
 
 test('a page whose script at once leads elsewhere is ready with the one after it', async () => {
   const view = new StandInView()
-  const controller = new BrowserController(view, { isInView: () => false, onChange() {}, onFileChooser() {} })
+  const controller = createController(view)
   view.loaderId = 'door'
   const loading = controller.navigate(url)
   const play = (loaderId: string, name: string) =>
@@ -146,7 +146,7 @@ test('a page whose script at once leads elsewhere is ready with the one after it
 
 test('what pages request is told without secrets, and without the pictures that they hold', () => {
   const view = new StandInView()
-  const controller = new BrowserController(view, { isInView: () => false, onChange() {}, onFileChooser() {} })
+  const controller = createController(view)
   for (const address of ['https://anna:secret@example.com/a@b?token=1#2', 'data:image/png;base64,AAAA']) {
     view.play('Network.requestWillBeSent', { request: { method: 'GET', url: address } })
   }

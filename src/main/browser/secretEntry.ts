@@ -126,7 +126,7 @@ async function fill(
   const node = frames.requireNode(ref)
   const enter = async (text?: string) => {
     const problem = await frames.call(node, enterSecret, field, origin, text)
-    if (problem) throw new RefusedFieldError(explicarFallo(problem, ref, field))
+    if (problem) throw new RefusedFieldError(describeProblem(problem, ref, field))
   }
   await enter()
   // The page's scripts have the password as soon as the field does.
@@ -135,7 +135,7 @@ async function fill(
   return node
 }
 
-function explicarFallo(problem: string, ref: string, field: FieldKind): string {
+function describeProblem(problem: string, ref: string, field: FieldKind): string {
   const [code = '', type = '?'] = problem.split(':')
   switch (code) {
     case 'origin-changed':
