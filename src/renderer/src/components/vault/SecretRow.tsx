@@ -20,8 +20,10 @@ interface SecretRowProps extends Pick<ReturnType<typeof useOwner>, 'askAsOwner'>
 
 export function SecretRow({ entry, isFocusedFirst, askAsOwner, onOpen, onDrag }: SecretRowProps) {
   const { t } = useTranslation()
-  const [value, setValue] = useState<string>()
-  const { id, name, username, origin, agentAllowed, lastUsedAt } = entry
+  const { id, name, username, origin, agentAllowed, lastUsedAt, replacedAt } = entry
+  const [revealed, setRevealed] = useState<{ value: string; replacedAt: string | undefined }>()
+  // An agent may have replaced it since.
+  const value = revealed?.replacedAt === replacedAt[0] ? revealed?.value : undefined
   const facts = [
     username,
     origin,
@@ -32,7 +34,10 @@ export function SecretRow({ entry, isFocusedFirst, askAsOwner, onOpen, onDrag }:
     const copied = await askAsOwner(() => invoke('vault:copy', { id }))
     if (copied) pushToast({ title: t('vault.entryPasswordCopied', { count: copied.clearsInSeconds }) })
   }
-  const reveal = async () => setValue((await askAsOwner(() => invoke('vault:reveal', { id })))?.value)
+  const reveal = async () => {
+    const answer = await askAsOwner(() => invoke('vault:reveal', { id }))
+    if (answer) setRevealed({ value: answer.value, replacedAt: replacedAt[0] })
+  }
   const letAgents = (allowed: boolean) => changeVault(invoke('vault:setAgentAccess', { ids: [id], allowed }))
   const run = (work: Promise<unknown>) => void tellFailure(work, t('vault.failed'))
   return (
@@ -54,7 +59,7 @@ export function SecretRow({ entry, isFocusedFirst, askAsOwner, onOpen, onDrag }:
               icon={value === undefined ? Eye : EyeOff}
               label={t(value === undefined ? 'vault.reveal' : 'vault.hide', { name })}
               className="relative"
-              onClick={() => (value === undefined ? run(reveal()) : setValue(undefined))}
+              onClick={() => (value === undefined ? run(reveal()) : setRevealed(undefined))}
             />
             <IconButton
               icon={Copy}

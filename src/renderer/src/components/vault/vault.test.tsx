@@ -199,6 +199,13 @@ test('whoever wants to see a secret shows who they are, and nothing of it stays 
   await user.click(await button('Copy Mail'))
   await screen.findByText('Copied. It leaves the clipboard in 30 seconds.')
 
+  listed = entries.map((entry) => ({ ...entry, replacedAt: ['2027-01-03T10:00:00.000Z'] }))
+  status = { ...status, revision: 'replaced by an agent' }
+  await act(vault.reload)
+  expect(document.body.textContent).not.toMatch('line 1')
+  await user.click(await button('Show Mail'))
+  await screen.findByText(/line 1/)
+
   status = { exists: true, locked: true, revision: 'locked' }
   await act(vault.reload)
   await button('Unlock')
