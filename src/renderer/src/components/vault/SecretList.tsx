@@ -63,7 +63,7 @@ export function SecretList({ entries, groups, search, onSearch, from, onOpen }: 
           value={search}
           onChange={(event) => onSearch(event.target.value)}
           data-autofocus={from === undefined && entries.length > 0 ? '' : undefined}
-          className="min-w-36 flex-1"
+          className="min-w-56 flex-1"
         />
         <Button onClick={() => onOpen()} data-autofocus={entries.length === 0 ? '' : undefined}>
           <Icon icon={Plus} />

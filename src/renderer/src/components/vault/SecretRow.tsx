@@ -26,7 +26,8 @@ export function SecretRow({ entry, isFocusedFirst, askAsOwner, onOpen, onDrag }:
   const value = revealed?.replacedAt === replacedAt[0] ? revealed?.value : undefined
   const facts = [
     username,
-    origin,
+    // The rest is the same for all, and there is little room.
+    origin?.replace('https://', ''),
     lastUsedAt && t('vault.usedByAgents', { time: formatAge(Date.parse(lastUsedAt)) }),
   ].filter(Boolean)
 
