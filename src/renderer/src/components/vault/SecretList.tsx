@@ -36,6 +36,7 @@ export function SecretList({ entries, groups, search, onSearch, from, onOpen }: 
   const found = entries.filter(({ name, username, origin, environments, tags }) =>
     matchesSearch(wanted, name, username, origin, ...environments, ...tags),
   )
+  const isBack = found.some(({ id }) => id === from)
   const sections = [...groups, { id: undefined, name: t(groups.length > 0 ? 'vault.ungrouped' : 'vault.title') }]
     .map((group) => ({ ...group, members: found.filter(({ groupId }) => groupId === group.id) }))
     .filter(({ id, members }) => members.length > 0 || (wanted === '' && (id !== undefined || entries.length > 0)))
@@ -62,7 +63,7 @@ export function SecretList({ entries, groups, search, onSearch, from, onOpen }: 
           label={t('vault.search')}
           value={search}
           onChange={(event) => onSearch(event.target.value)}
-          data-autofocus={from === undefined && entries.length > 0 ? '' : undefined}
+          data-autofocus={!isBack && entries.length > 0 ? '' : undefined}
           className="min-w-56 flex-1"
         />
         <Button onClick={() => onOpen()} data-autofocus={entries.length === 0 ? '' : undefined}>
@@ -85,7 +86,7 @@ export function SecretList({ entries, groups, search, onSearch, from, onOpen }: 
       {sections.map(({ id, name, members }) => (
         <DropPlace key={id ?? ''} isOpen={dragged !== undefined} onDrop={() => dragged && move(dragged, id)}>
           <SectionCard title={name} note={String(members.length)} isFound={wanted !== ''}>
-            <Rows key={wanted} entries={members} renderRow={renderRow} />
+            <Rows key={wanted} entries={members} from={from} renderRow={renderRow} />
           </SectionCard>
         </DropPlace>
       ))}
@@ -100,15 +101,13 @@ export function SecretList({ entries, groups, search, onSearch, from, onOpen }: 
 /** So many rows are drawn at once. Whoever looks for one of thousands types. */
 const STEP = 100
 
-function Rows({
-  entries,
-  renderRow,
-}: {
-  entries: readonly ListedVaultEntry[]
+interface RowsProps extends Pick<SecretListProps, 'entries' | 'from'> {
   renderRow(entry: ListedVaultEntry): React.ReactNode
-}) {
+}
+
+function Rows({ entries, from, renderRow }: RowsProps) {
   const { t } = useTranslation()
-  const [limit, setLimit] = useState(STEP)
+  const [limit, setLimit] = useState(() => Math.max(STEP, entries.findIndex(({ id }) => id === from) + 1))
   const hidden = entries.length - limit
   return (
     <>

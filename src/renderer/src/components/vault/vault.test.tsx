@@ -1,5 +1,5 @@
 import type { ListedVaultEntry, VaultStatus } from '@loomdesk/ipc/areas/vault'
-import { act, render, screen } from '@testing-library/react'
+import { act, render, screen, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
@@ -51,6 +51,10 @@ beforeEach(() => {
     'vault:upsert'(request) {
       take('upsert', request)
       return entries[0]!
+    },
+    'vault:delete'(request) {
+      take('delete', request)
+      listed = listed.filter(({ id }) => id !== request.id)
     },
     'vault:restore'(request) {
       take('restore', request)
@@ -178,6 +182,17 @@ test('a search also finds what is in a folded group, and is still there after a 
   await user.click(await button(/^Deploy/))
   await user.click(await button('Secrets'))
   expect(document.activeElement).toBe(await button(/^Deploy/))
+})
+
+test('after a secret was deleted, the person can look for another one at once', async () => {
+  const user = await show()
+  await user.click(await button(/^Router/))
+  await user.click(await button('Delete'))
+  await user.click(within(await screen.findByRole('dialog')).getByRole('button', { name: 'Delete' }))
+  expect(await screen.findByRole('searchbox')).toBe(document.activeElement)
+  const { id, updatedAt } = entries[2]!
+  expect(requests).toEqual([['delete', { id, expectedUpdatedAt: updatedAt }]])
+  expect(screen.queryByText('Router')).toBeNull()
 })
 
 test('an earlier secret is back with one press', async () => {
