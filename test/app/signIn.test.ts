@@ -58,7 +58,7 @@ test('an agent signs in with a password that neither it nor a stranger gets, and
   expect(answers.slice(4, 9)).toEqual([
     expect.stringContaining('not a password field'),
     'The console is empty.',
-    expect.stringMatching(/"submitted".*kept from sending the password to stranger\.example/),
+    expect.stringMatching(/"submitted"(?=.*kept from sending .* stranger\.example)(?=.*has sent .* socket\.example)/),
     expect.stringContaining('You are [REDACTED], and your password is [REDACTED]'),
     expect.stringContaining('sesión protegida'),
   ])

@@ -203,8 +203,10 @@ class Partition {
   }
 
   #decide({ requestId, request: { url, headers, postDataEntries = [] } }: PausedRequest): void {
+    // The browser does not show a stream, nor the files within a form.
+    const isStream = postDataEntries.length > 0 && postDataEntries.every(({ bytes }) => bytes === undefined)
     const body = Buffer.concat(postDataEntries.map(({ bytes = '' }) => Buffer.from(bytes, 'base64')))
-    const answer = this.#mayLeave({ url, headers, body })
+    const answer = this.#mayLeave({ url, headers, ...(!isStream && { body }) })
       ? this.#browser.devTools.send('Fetch.continueRequest', { requestId })
       : this.#browser.devTools.send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' })
     // The page may have left already.

@@ -202,7 +202,8 @@ export interface EmbeddedViewEvent {
 export interface EmbeddedRequest {
   url: string
   headers: Readonly<Record<string, string>>
-  body: Buffer
+  /** Missing for a stream, which nobody can read before it is sent. */
+  body?: Buffer
 }
 
 /** A file that a page has brought. It lies where only the person can reach it, and goes with its partition. */

@@ -10,7 +10,7 @@ async function watch(origin: string) {
   const passwords = new PasswordWatch(async (given) => void (mayLeave = given))
   await passwords.add(password, origin)
   const ask = (url: string, body = '', headers = {}) => mayLeave({ url, body: Buffer.from(body), headers })
-  return { passwords, ask }
+  return { passwords, mayLeave, ask }
 }
 
 test.each<[what: string, url: string, body?: string, headers?: Record<string, string>]>([
@@ -31,6 +31,12 @@ test.each<[what: string, url: string, body?: string, headers?: Record<string, st
     // All else goes on, such as a sign-in that leads to another site.
     expect(ask(url.replace(/[?].*|(?<=example\/).*|[\da-f]{20,}\./, ''), 'token=4711')).toBe(true)
   }
+})
+
+test('a stream, which may hold anything, leaves for no other site', async () => {
+  const { mayLeave } = await watch('https://www.a.example')
+  expect(mayLeave({ url: 'https://api.a.example/', headers: {} })).toBe(true)
+  expect(mayLeave({ url: 'https://b.example/', headers: {} })).toBe(false)
 })
 
 test('a password reaches all hosts of each site where it was entered, and whoever follows it hears the rest', async () => {

@@ -8,6 +8,8 @@ export interface SentPassword {
   outcome: 'sent' | 'stopped' | 'escaped'
 }
 
+const LARGE_BODY = 1024 * 1024
+
 type RequestWatch = Parameters<EmbeddedViews['watchRequests']>[1]
 
 /** Keeps the passwords that were entered in a session's pages on the sites where that was. */
@@ -48,16 +50,15 @@ export class PasswordWatch {
   }
 
   /** Answers false for a request that takes a password elsewhere, in whatever form. */
-  #follow({ url, headers, body }: EmbeddedRequest, unwanted: 'stopped' | 'escaped'): boolean {
-    const { protocol, hostname, host } = new URL(url)
+  #follow(request: EmbeddedRequest, unwanted: 'stopped' | 'escaped'): boolean {
+    const { protocol, hostname, host } = new URL(request.url)
     // These stay in the browser.
     if (/^(about|blob|data):$/.test(protocol) || this.#sites.size === 0) return true
-    const text = [url, ...Object.values(headers), body.toString()].join(' ')
     const site = /^(https|wss):$/.test(protocol) ? this.#siteOf(hostname) : undefined
     let isAtHome = true
     for (const [password, sites] of this.#sites) {
-      if (!holdsSecret(text, [password])) continue
       const mayHaveIt = site !== undefined && sites.has(site)
+      if (!mayHold(request, password, mayHaveIt)) continue
       isAtHome &&= mayHaveIt
       for (const listener of this.#listeners) listener({ password, host, outcome: mayHaveIt ? 'sent' : unwanted })
     }
@@ -68,4 +69,12 @@ export class PasswordWatch {
   #siteOf(hostname: string): string {
     return this.#findDomain(hostname) ?? hostname
   }
+}
+
+function mayHold({ url, headers, body }: EmbeddedRequest, password: string, mayHaveIt: boolean): boolean {
+  // An upload takes long to look through, and no sign-in is as large.
+  if (mayHaveIt && (!body || body.length > LARGE_BODY)) return false
+  if (!body) return true
+  const head = [url, ...Object.values(headers), ''].join(' ')
+  return holdsSecret(Buffer.concat([Buffer.from(head), body]), password)
 }

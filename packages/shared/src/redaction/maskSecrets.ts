@@ -43,18 +43,3 @@ export function maskWholeSecrets(text: string, secrets: readonly string[], marke
   )
   return mask.append(text) + mask.end()
 }
-
-/** Whether one of them stands there whole. What stands in an address is often encoded once more, and is found as well. */
-export function holdsSecret(text: string, secrets: readonly string[]): boolean {
-  let reading = text
-  for (let layer = 0; layer < 3; layer++) {
-    const spaced = reading.replaceAll('+', ' ')
-    if ([reading, spaced].some((one) => maskWholeSecrets(one, secrets, '') !== one)) return true
-    const decoded = reading.replaceAll(/(?:%[\da-f]{2})+/gi, (signs) =>
-      Buffer.from(signs.replaceAll('%', ''), 'hex').toString(),
-    )
-    if (decoded === reading) break
-    reading = decoded
-  }
-  return false
-}
