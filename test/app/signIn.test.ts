@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { type Answer, type ModelRequest, startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
@@ -32,6 +32,17 @@ test('an agent signs in with a password that neither it nor a stranger gets, and
   const forum = { ...shop, name: 'Forum', origin: 'https://forum.example' }
   const { id: forumId } = await ask(application, 'vault:upsert', forum)
 
+  const place = { projectPath: computer.folder, environmentId: 'local', mode: 'yolo' } as const
+  const { id: sessionId } = await ask(application, 'session:create', place)
+  const isShown = async (title: string) => {
+    const { tabs } = await ask(application, 'browser:tabList', { sessionId })
+    return tabs.some((tab) => tab.title === title)
+  }
+  /** The page goes on once it has the answer of its server. */
+  const readOnce = (title: string) => () => [
+    { wait: vi.waitUntil(() => isShown(title), 60_000) },
+    { call: 'browser_read_page' },
+  ]
   server.play({
     'sign in': [
       { call: 'tool_search', input: { name: 'browser', load: true } },
@@ -41,17 +52,15 @@ test('an agent signs in with a password that neither it nor a stranger gets, and
       act('browser_type_secret', { ref: 'Name' }, { secret: 'Shop' }),
       { call: 'browser_read_console' },
       act('browser_login', { usernameRef: 'Name', passwordRef: 'Password' }, { secretId: id }),
-      { call: 'browser_read_page' },
+      readOnce('Forum'),
       { call: 'browser_screenshot' },
       { call: 'secrets_generate', input: { name: 'Forum', regenerate: true, useCurrentPage: true } },
       act('browser_type_secret', { ref: 'New password' }, { secret: 'Forum' }),
       act('browser_click', { ref: 'Change' }),
-      { call: 'browser_read_page' },
-      'Refused.',
+      readOnce('Refused'),
+      'The forum has refused it.',
     ],
   })
-  const place = { projectPath: computer.folder, environmentId: 'local', mode: 'yolo' } as const
-  const { id: sessionId } = await ask(application, 'session:create', place)
   await ask(application, 'session:send', { sessionId, text: 'sign in' })
   await expect.poll(() => JSON.stringify(server.requests.at(-1)?.body)).toContain('The new password is too long')
   const answers = server.requests.at(-1)!.turns.flatMap(({ results }) => results.map(({ text }) => text))
