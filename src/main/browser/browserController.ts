@@ -83,7 +83,9 @@ export class BrowserController {
 
   get state(): PageState {
     const { url, title, ...others } = this.#state
-    return { ...others, url: this.protection.redact(url), title: this.protection.redact(title) }
+    // The person goes on from the address, in which their name may stand.
+    const { watch } = this.protection
+    return { ...others, url: watch.redact(url), title: watch.redact(title) }
   }
   get viewport(): PageSize {
     return this.#viewport
@@ -93,7 +95,7 @@ export class BrowserController {
     return this.#pick !== undefined
   }
   get dialog(): PageDialog | undefined {
-    return this.#dialog && { ...this.#dialog, message: this.protection.redact(this.#dialog.message) }
+    return this.#dialog && { ...this.#dialog, message: this.protection.watch.redact(this.#dialog.message) }
   }
 
   /** The site whose page the tab shows, for what is entered only there. */

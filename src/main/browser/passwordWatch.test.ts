@@ -42,16 +42,18 @@ test('a stream, which may hold anything, leaves for no other site', async () => 
 test('a password reaches all hosts of each site where it was entered, and whoever follows it hears the rest', async () => {
   const { passwords, ask } = await watch('https://www.a.example')
   const heard: Omit<SentPassword, 'password'>[] = []
-  passwords.onSent(({ host, outcome }) => heard.push({ host, outcome }))
+  passwords.onSent(({ site, outcome }) => heard.push({ site, outcome }))
   expect(ask('https://api.a.example:8443/', password)).toBe(true)
   expect(ask('https://b.example/', password)).toBe(false)
   await passwords.add(password, 'https://b.example')
   expect(ask('https://b.example/', password)).toBe(true)
-  passwords.noteMessage('wss://c.example/', Buffer.from(password))
+  expect(ask('http://b.example/', password)).toBe(false)
+  passwords.noteMessage(`wss://${Buffer.from(password).toString('hex')}.c.example/`, Buffer.from(''))
   expect(heard).toEqual([
-    { host: 'api.a.example:8443', outcome: 'sent' },
-    { host: 'b.example', outcome: 'stopped' },
-    { host: 'b.example', outcome: 'sent' },
-    { host: 'c.example', outcome: 'escaped' },
+    { site: 'a.example', outcome: 'sent' },
+    { site: 'b.example', outcome: 'stopped' },
+    { site: 'b.example', outcome: 'sent' },
+    { site: 'http://b.example', outcome: 'stopped' },
+    { site: 'c.example', outcome: 'escaped' },
   ])
 })

@@ -1,10 +1,10 @@
 import type { EmbeddedRequest, EmbeddedViews } from '@loomdesk/desktop-shell'
-import { holdsSecret } from '@loomdesk/engine-shared'
+import { holdsSecret, maskWholeSecrets } from '@loomdesk/engine-shared'
 
 /** A password that a page has sent. "escaped" went to another site over a connection that cannot be stopped. */
 export interface SentPassword {
   password: string
-  host: string
+  site: string
   outcome: 'sent' | 'stopped' | 'escaped'
 }
 
@@ -24,8 +24,10 @@ export class PasswordWatch {
     this.#start = start
   }
 
-  get passwords(): string[] {
-    return [...this.#sites.keys()]
+  /** Also for tabs where none was entered: another page of the site may show it, such as its settings. */
+  redact(text: string, names: readonly string[] = []): string {
+    const secrets = [...this.#sites.keys(), ...names]
+    return secrets.length === 0 ? text : maskWholeSecrets(text, secrets, '[REDACTED]')
   }
 
   /** Has to be done before the page gets the password. */
@@ -51,16 +53,18 @@ export class PasswordWatch {
 
   /** Answers false for a request that takes a password elsewhere, in whatever form. */
   #follow(request: EmbeddedRequest, unwanted: 'stopped' | 'escaped'): boolean {
-    const { protocol, hostname, host } = new URL(request.url)
+    const { protocol, hostname } = new URL(request.url)
     // These stay in the browser.
     if (/^(about|blob|data):$/.test(protocol) || this.#sites.size === 0) return true
-    const site = /^(https|wss):$/.test(protocol) ? this.#siteOf(hostname) : undefined
+    const isEncrypted = /^(https|wss):$/.test(protocol)
+    // Not the whole host, as the password may be a part of it.
+    const site = `${isEncrypted ? '' : `${protocol}//`}${this.#siteOf(hostname)}`
     let isAtHome = true
     for (const [password, sites] of this.#sites) {
-      const mayHaveIt = site !== undefined && sites.has(site)
+      const mayHaveIt = sites.has(site)
       if (!mayHold(request, password, mayHaveIt)) continue
       isAtHome &&= mayHaveIt
-      for (const listener of this.#listeners) listener({ password, host, outcome: mayHaveIt ? 'sent' : unwanted })
+      for (const listener of this.#listeners) listener({ password, site, outcome: mayHaveIt ? 'sent' : unwanted })
     }
     return isAtHome
   }

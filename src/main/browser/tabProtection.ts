@@ -1,4 +1,3 @@
-import { maskWholeSecrets } from '@loomdesk/engine-shared'
 import type { PasswordWatch } from './passwordWatch.ts'
 
 /**
@@ -14,12 +13,12 @@ export class TabProtection {
 
   constructor(watch: PasswordWatch) {
     this.watch = watch
-    watch.onSent(({ password, host, outcome }) => {
+    watch.onSent(({ password, site, outcome }) => {
       if (outcome === 'sent' || !this.#secrets.has(password)) return
       this.#warnings.add(
         outcome === 'stopped'
-          ? `The page was kept from sending the password to ${host}, which is another site. If the sign-in needs that, the user has to sign in themselves.`
-          : `The page has sent the password to ${host}, which is another site. Tell the user to change the password.`,
+          ? `The page was kept from sending the password to ${site}, where it does not belong. If the sign-in needs that, the user has to sign in themselves.`
+          : `The page has sent the password to ${site}, where it does not belong. Tell the user to change it.`,
       )
     })
   }
@@ -51,10 +50,8 @@ export class TabProtection {
     if (this.#secrets.size > 0) throw new Error(message)
   }
 
-  /** Another tab may show a password as well, such as the site's settings. */
   redact(text: string): string {
-    const secrets = [...this.watch.passwords, ...this.#secrets]
-    return secrets.length === 0 ? text : maskWholeSecrets(text, secrets, '[REDACTED]')
+    return this.watch.redact(text, [...this.#secrets])
   }
 
   /** The page may have its part in the message. */
@@ -65,7 +62,7 @@ export class TabProtection {
   }
 
   takeWarnings(): string[] {
-    const warnings = [...this.#warnings]
+    const warnings = [...this.#warnings].map((warning) => this.redact(warning))
     this.#warnings.clear()
     return warnings
   }
