@@ -54,7 +54,9 @@ export class EmbeddedBrowsers implements EmbeddedViews {
   }
 
   async watchRequests(partition: string, mayLeave: (request: EmbeddedRequest) => boolean): Promise<void> {
-    await (await this.#partitions.get(partition))?.watchRequests(mayLeave)
+    const running = this.#partitions.get(partition)
+    if (!running) throw new Error('There is no page to watch.')
+    await (await running).watchRequests(mayLeave)
   }
 
   onDownload(listener: (download: EmbeddedDownload) => void): () => void {

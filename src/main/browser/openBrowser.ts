@@ -1,4 +1,5 @@
 import type { EmbeddedViews } from '@loomdesk/desktop-shell'
+import { localizedError } from '@loomdesk/ipc'
 import { browserChannels } from '@loomdesk/ipc/areas/browser'
 import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
 import { serve } from '../ipc/index.ts'
@@ -74,7 +75,14 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
     'browser:answerDialog': ({ sessionId, accept, text }) => visible(sessionId).answerDialog(accept, text),
     'browser:pickElement': ({ sessionId }) => visible(sessionId).pickElement(),
     'browser:cancelPickElement': ({ sessionId }) => manager.findVisibleTab(sessionId)?.controller.cancelPickElement(),
-    'browser:screenshot': ({ sessionId }) => visible(sessionId).screenshot(),
+    'browser:screenshot'({ sessionId }) {
+      const controller = visible(sessionId)
+      // It is for the agent.
+      if (controller.protection.isProtected) {
+        throw localizedError('Agents get no pictures of this tab.', 'browser.protected')
+      }
+      return controller.screenshot()
+    },
     'browser:saveAnnotation'({ sessionId, pngBase64 }) {
       const workspaceRoot = sessions.resolveFolder(sessionId)
       const path = saveScreenshot({ workspaceRoot, chatId: sessionId, agentKey: MAIN_AGENT_KEY, pngBase64 })

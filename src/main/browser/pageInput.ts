@@ -45,6 +45,7 @@ export class PageInput {
         const { field } = await this.#readPlace()
         if (field) return { field }
       }
+      if (input.type !== 'keyUp') this.#controller.protection.watch.followPerson(input.key, input.text)
       this.#send('Input.dispatchKeyEvent', input, await this.#findKeySession())
       if (input.key === 'Tab') this.#keySession = undefined
       return {}
@@ -54,6 +55,7 @@ export class PageInput {
   async insertText(text: string): Promise<void> {
     await this.#inTurn(async () => {
       this.#controller.driver = 'person'
+      this.#controller.protection.watch.followPerson('', text)
       this.#send('Input.insertText', { text }, await this.#findKeySession())
       return {}
     })

@@ -57,3 +57,20 @@ test('a password reaches all hosts of each site where it was entered, and whoeve
     { site: 'c.example', outcome: 'escaped' },
   ])
 })
+
+test('a password goes where the person wants once they have entered it themselves, until an agent does again', async () => {
+  const { passwords, ask } = await watch('https://a.example')
+  const isSent = () => ask('https://sign-in.example/', password)
+  const type = (text: string) => {
+    for (const key of text) passwords.followPerson(key, key)
+  }
+  type(`ada${password.slice(0, -1)}x`)
+  expect(isSent()).toBe(false)
+  passwords.followPerson('Backspace')
+  type(password.slice(-1))
+  expect(isSent()).toBe(true)
+  await passwords.add(password, 'https://a.example')
+  expect(isSent()).toBe(false)
+  passwords.followPerson('', password)
+  expect(isSent()).toBe(true)
+})

@@ -9,6 +9,7 @@ export interface SentPassword {
 }
 
 const LARGE_BODY = 1024 * 1024
+const MOST_TYPED = 1000
 
 type RequestWatch = Parameters<EmbeddedViews['watchRequests']>[1]
 
@@ -17,6 +18,9 @@ export class PasswordWatch {
   readonly #start: (mayLeave: RequestWatch) => Promise<void>
   /** By password. */
   readonly #sites = new Map<string, Set<string>>()
+  /** Those that the person has entered as well. Where these go is up to them. */
+  readonly #released = new Set<string>()
+  #typedByPerson = ''
   readonly #listeners = new Set<(sent: SentPassword) => void>()
   #findDomain: (host: string) => string | null = () => null
 
@@ -37,7 +41,15 @@ export class PasswordWatch {
     this.#findDomain = (host) => getDomain(host, { allowPrivateDomains: true })
     const sites = this.#sites.get(password) ?? new Set()
     this.#sites.set(password, sites.add(this.#siteOf(new URL(origin).hostname)))
+    this.#released.delete(password)
     await this.#start((request) => this.#follow(request, 'stopped'))
+  }
+
+  /** Some sites have their sign-in on another one, so that only the person can use it. */
+  followPerson(key: string, text = ''): void {
+    const typed = key === 'Backspace' ? this.#typedByPerson.slice(0, -1) : this.#typedByPerson + text
+    this.#typedByPerson = this.#sites.size === 0 ? '' : typed.slice(-MOST_TYPED)
+    for (const password of this.#sites.keys()) if (typed.endsWith(password)) this.#released.add(password)
   }
 
   /** For a message that has left already. */
@@ -61,7 +73,7 @@ export class PasswordWatch {
     const site = `${isEncrypted ? '' : `${protocol}//`}${this.#siteOf(hostname)}`
     let isAtHome = true
     for (const [password, sites] of this.#sites) {
-      const mayHaveIt = sites.has(site)
+      const mayHaveIt = sites.has(site) || this.#released.has(password)
       if (!mayHold(request, password, mayHaveIt)) continue
       isAtHome &&= mayHaveIt
       for (const listener of this.#listeners) listener({ password, site, outcome: mayHaveIt ? 'sent' : unwanted })

@@ -23,6 +23,10 @@ export class TabProtection {
     })
   }
 
+  get isProtected(): boolean {
+    return this.#secrets.size > 0
+  }
+
   /** Has to be done before the page gets the password. */
   async add(password: string, origin: string, username = ''): Promise<void> {
     await this.watch.add(password, origin)
@@ -47,7 +51,7 @@ export class TabProtection {
     message = 'Esta pestaña contiene una sesión protegida: capturas, consola y red deshabilitadas hasta cerrarla',
   ): void {
     this.requireNoEntry()
-    if (this.#secrets.size > 0) throw new Error(message)
+    if (this.isProtected) throw new Error(message)
   }
 
   redact(text: string): string {

@@ -27,6 +27,7 @@ const en = {
     markSend: 'Add to message',
     markColour: 'Colour {{number}}',
     markCaptureFailed: 'The page could not be captured',
+    protected: 'An agent has entered a secret in this tab, so it gets no pictures of it. Open the page in a new tab.',
     markSaveFailed: 'The marked page could not be saved',
     markTooLarge: 'The picture is too large for the message',
     viewport: 'Size of the page',
@@ -79,6 +80,8 @@ const es: typeof en = {
     markSend: 'Añadir al mensaje',
     markColour: 'Color {{number}}',
     markCaptureFailed: 'No se ha podido capturar la página',
+    protected:
+      'Un agente ha introducido un secreto en esta pestaña, así que no recibe imágenes de ella. Abre la página en otra pestaña.',
     markSaveFailed: 'No se ha podido guardar la página marcada',
     markTooLarge: 'La imagen es demasiado grande para el mensaje',
     viewport: 'Tamaño de la página',
