@@ -227,7 +227,13 @@ export {
   scopeAgentTools,
 } from './tools/index.ts'
 export { collectStrings, isPrivateNetworkTarget } from './web/index.ts'
-export type { BackgroundJobInput, BrowserExecutors, BrowserLoginInput, ToolExecutors } from './tools/index.ts'
+export type {
+  BackgroundJobInput,
+  BrowserExecutors,
+  BrowserLoginInput,
+  SecretExecutors,
+  ToolExecutors,
+} from './tools/index.ts'
 export type { AskQuestionExecutor, AskQuestionsExecutor, LspExecutor, Question } from './tools/index.ts'
 export {
   completeSideQuestionFork,

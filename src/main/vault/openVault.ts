@@ -12,7 +12,7 @@ import { AgentSecrets } from './agentSecrets.ts'
 import { canAskForIdentity, confirmIdentity } from './confirmIdentity.ts'
 import { createPageExecutors } from './pageSecrets.ts'
 import { sweepSecretFiles } from './secretFiles.ts'
-import { createSecretTools } from './secretTools.ts'
+import { createSecretExecutors } from './secretExecutors.ts'
 import { SecretUsage } from './secretUsage.ts'
 import { SopsImport } from './sopsImport.ts'
 import { createVaultClipboard } from './vaultClipboard.ts'
@@ -73,16 +73,16 @@ export function openVault(needs: Needs) {
   })
 
   const { pages } = needs
-  const pageExecutors = pages && createPageExecutors({ ...needs, pages, agentSecrets })
+  const executors = {
+    ...createSecretExecutors({ ...needs, agentSecrets }),
+    ...(pages && createPageExecutors({ ...needs, pages, agentSecrets })),
+  }
   const sessionModule: SessionModule = {
     extendConfig: (_, sessionConfig) => ({
       ...sessionConfig,
-      toolExecutors: { ...sessionConfig.toolExecutors, ...pageExecutors },
+      toolExecutors: { ...sessionConfig.toolExecutors, ...executors },
     }),
-    tools: (sessionId) => [
-      createSecretTools({ ...needs, agentSecrets }, sessionId),
-      createVaultTools({ ...needs, current }),
-    ],
+    tools: () => createVaultTools({ ...needs, current }),
   }
   return {
     sessionModule,

@@ -15,6 +15,7 @@ export {
 export { createDefaultTools, declareBuiltinTool } from './toolFamilies.ts'
 export type { ToolIndexDescriptor, ToolPermission } from './toolFamilies.ts'
 export { HANDOFF_PREVIOUS_SESSIONS_METADATA_KEY, type HistoryExecutor } from './searchTools.ts'
+export type { SecretExecutors } from './secretTools.ts'
 export type { SkillsExecutor } from './skillsTool.ts'
 export type { ToolExecutors } from './toolExecutors.ts'
 export { resolveContextMode, type ToolRoutingRule } from './toolPresets.ts'

@@ -14,6 +14,7 @@ import {
   declareWorkspaceLsp,
   declareWorkspaceNotebook,
 } from './languageTools.ts'
+import { createSecretTools, secretDeclarations } from './secretTools.ts'
 import { createAskQuestionsTool, createAskQuestionTool, questionDeclaration } from './questionTools.ts'
 import { createReadFilesTool, declareReadFiles } from './readFiles.ts'
 import { createRunCommandsTool, declareRunCommands } from './runCommands.ts'
@@ -206,6 +207,19 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       Object.entries(browserDeclarations).map(([name, declaration]) => [name, () => declaration]),
     ),
     create: (executors, config) => (config.enableBrowser ? createBrowserTools(executors) : []),
+  },
+  {
+    descriptor: {
+      id: 'secrets',
+      description:
+        "Works with the credentials in the user's vault, which the agent never sees: runs commands with them, makes new ones and sorts them.",
+      category: 'workspace',
+      permissions: ['workspace.read', 'workspace.write', 'network.read'],
+      headlessToolNames: Object.keys(secretDeclarations),
+      keywords: ['vault', 'secret', 'password', 'credential', 'token', 'api', 'ssh', 'key', 'environment', 'variable'],
+    },
+    declarations: secretDeclarations,
+    create: (executors, config) => (config.enableBrowser ? createSecretTools(executors, config) : []),
   },
   {
     descriptor: {

@@ -1,4 +1,5 @@
 import { browserDeclarations } from './browserTools.ts'
+import { secretDeclarations } from './secretTools.ts'
 import { defaultToolFlags, type ToolFlag, type ToolFlags } from './toolConfiguration.ts'
 
 export type ToolMode = 'plan' | 'act' | 'yolo'
@@ -21,7 +22,7 @@ const TOOL_NAME_TO_FLAG: ReadonlyMap<string, ToolFlag> = new Map([
   ['workspace_notebook', 'enableNotebook'],
   ['run_commands', 'enableBash'],
   ['fetch_web_content', 'enableWebFetch'],
-  ...Object.keys(browserDeclarations).map((name) => [name, 'enableBrowser'] as const),
+  ...Object.keys({ ...browserDeclarations, ...secretDeclarations }).map((name) => [name, 'enableBrowser'] as const),
   ['apply_patch', 'enableApplyPatch'],
   ['editor', 'enableEditor'],
   ['skills', 'enableSkills'],
