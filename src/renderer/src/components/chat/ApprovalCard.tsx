@@ -230,7 +230,8 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
       </>
     )
   }
-  if (isAboutSecrets) return <SecretCall input={input} />
+  // What a hook has people decide about is the call as the model wrote it.
+  if (isAboutSecrets && explanation.review === undefined) return <SecretCall input={input} />
   const edit = toolName === 'editor' && isRecord(input) ? editorEdit(input) : undefined
   if (edit) {
     return (

@@ -157,6 +157,23 @@ test.each<[string, ApprovalEvent, string]>([
     'path: a.tsmode: all',
   ],
   [
+    'how a command gets a secret',
+    request(
+      {},
+      {
+        toolName: 'secrets_run',
+        command: 'deploy',
+        input: { secrets: [{ secret: 'Key · prod', variable: 'KEY', isFile: true }] },
+      },
+    ),
+    'Key · prod as a file, whose path is in KEY',
+  ],
+  [
+    'all of a call about secrets that a hook has people decide about',
+    request({ review: '' }, { toolName: 'secrets_generate', input: { name: 'Mail', regenerate: true } }),
+    'name: Mailregenerate: true',
+  ],
+  [
     'why it asks about a file of the project that makes agents more powerful',
     request(
       {

@@ -4,9 +4,10 @@ import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 
 interface HandedSecret {
   secret: string
-  variable: string
+  /** Missing in a call as the model wrote it. */
+  variable?: string
   /** The variable holds its path. */
-  isFile: boolean
+  isFile?: boolean
 }
 
 /** What an agent would do with the vault, for the card that asks about it. */
@@ -22,9 +23,13 @@ export function SecretCall({ input }: { input: Record<string, unknown> }) {
         <p className="text-muted">{t('vault.call.gets')}</p>
         <ul className="wrap-anywhere">
           {(input.secrets as HandedSecret[]).map(({ secret, variable, isFile }) => (
-            <li key={variable}>
+            <li key={`${secret} ${variable}`}>
               <span className="font-medium">{showHiddenCharacters(secret)}</span>{' '}
-              <span className="text-muted">{t(isFile ? 'vault.call.file' : 'vault.call.variable', { variable })}</span>
+              {variable !== undefined && (
+                <span className="text-muted">
+                  {t(isFile ? 'vault.call.file' : 'vault.call.variable', { variable })}
+                </span>
+              )}
             </li>
           ))}
         </ul>
