@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { onTestFinished } from 'vitest'
 
-/** A shop that calls itself after whoever is signed in. Its card form belongs to another site. */
+/** A shop that calls itself after whoever is signed in. Its card form belongs to another site, and members have a password. */
 export async function startShopSite(): Promise<string> {
   const server = createServer((request, response) => {
     const { pathname } = new URL(request.url ?? '', 'http://localhost')
@@ -11,9 +11,16 @@ export async function startShopSite(): Promise<string> {
     const pages: Record<string, string> = {
       '/': name === undefined ? door : shop(name, card),
       '/sign-in': bigButton('I am Anna', "opener.postMessage('signed in', '*'); window.close()"),
+      '/member': 'gold',
       '/card': `<input aria-label="Card"><button onclick="parent.postMessage('paid with ' + document.querySelector('input').value, '*')">Pay</button>`,
     }
     response.setHeader('content-type', 'text/html')
+    const isMember = request.headers.authorization === `Basic ${btoa('anna:secret')}`
+    if (pathname === '/member' && !isMember) {
+      response.setHeader('www-authenticate', 'Basic')
+      response.writeHead(401).end()
+      return
+    }
     // Without a date, so it would end with the browser.
     if (pathname === '/sign-in') response.setHeader('set-cookie', 'who=Anna')
     response.writeHead(pages[pathname] === undefined ? 404 : 200).end(pages[pathname])
@@ -42,4 +49,7 @@ const shop = (name: string, card: string) => `<title>${name}</title>
   <div style="height:3000px"></div>
   <button onclick="console.log('ordered')">Order</button>
   <div id="banner" style="position:fixed;inset:0;background:beige"><button onclick="banner.remove()">Accept</button></div>
-  <script>onmessage = ({ data }) => console.log(data)</script>`
+  <script>
+    onmessage = ({ data }) => console.log(data)
+    fetch('/member').then(async (answer) => console.log('member ' + (await answer.text())))
+  </script>`

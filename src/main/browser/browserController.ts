@@ -6,6 +6,7 @@ import type { PageDialog, PageSize } from '@loomdesk/ipc/areas/browser'
 import { describeNetworkError, isNetworkDisconnectError } from './networkErrors.ts'
 import { PageFrames, type PageNode } from './pageFrames.ts'
 import { chooseOption, focusField, prepareTyping, setValue } from './pageScripts.ts'
+import { type Credentials, type SignInRequest, SignIns } from './signIns.ts'
 import type { TabProtection } from './tabProtection.ts'
 import { validateUrlSsrf } from './urlCheck.ts'
 
@@ -50,6 +51,7 @@ export class BrowserController {
   /** Whose step the page follows. What an agent's step loads is checked, wherever it leads. */
   driver: 'agent' | 'person' = 'person'
   readonly #needs: ControllerNeeds
+  readonly #signIns: SignIns
   readonly #prepared: Promise<unknown>
   readonly #console: string[] = []
   readonly #network: string[] = []
@@ -58,6 +60,7 @@ export class BrowserController {
   #dialog: PageDialog | undefined
   /** Fails when the page begins to wait for the person. */
   #awake = Promise.withResolvers<never>()
+  #isWaiting = false
   /** The documents of which all is there but pictures and the like, by the browser's id for their load. */
   readonly #readyDocuments = new Set<string>()
   /** Those that are not ready yet. A page that at once leads elsewhere never is: it counts as ready with the one after it. */
@@ -73,6 +76,7 @@ export class BrowserController {
     this.view = view
     this.protection = protection
     this.#needs = needs
+    this.#signIns = new SignIns(view)
     this.#awake.promise.catch(() => {})
     this.frames = new PageFrames(view, (sessionId) => void this.#prepareSession(sessionId))
     view.on('event', ({ method, params, sessionId = '' }) => this.#receive(method, params, sessionId))
@@ -106,6 +110,10 @@ export class BrowserController {
       throw new Error('La caja fuerte requiere una página HTTPS sin credenciales en la URL')
     }
     return origin
+  }
+  /** Who asks the person for a name and a password. */
+  get signInOrigin(): string | undefined {
+    return this.#signIns.origin
   }
 
   async setViewport(width: number, height: number): Promise<void> {
@@ -263,8 +271,16 @@ export class BrowserController {
 
   async answerDialog(accept: boolean, promptText?: string): Promise<void> {
     if (!this.#dialog) return
+    // The page may ask the next thing before this has its answer.
+    this.#dialog = undefined
     await this.view.send('Page.handleJavaScriptDialog', { accept, promptText })
-    this.#wake()
+    this.#followQuestions()
+  }
+
+  /** Without credentials, the server decides what strangers get to see. */
+  signIn(origin: string, credentials: Credentials | undefined): void {
+    this.#signIns.answer(origin, credentials)
+    this.#followQuestions()
   }
 
   async chooseFiles(files: readonly string[]): Promise<void> {
@@ -277,6 +293,7 @@ export class BrowserController {
   /** Nobody sees the page any more who could answer. */
   leaveView(): void {
     if (this.#dialog) void this.#answerAlone(this.#dialog)
+    this.#refuseSignIns()
   }
 
   dispose(): void {
@@ -306,7 +323,9 @@ export class BrowserController {
       ['Log.enable'],
       ['Network.enable'],
       ['Overlay.enable'],
-      ['Fetch.enable', { patterns: [{ resourceType: 'Document' }] }],
+      // All requests: one that nobody answers when it asks for a password opens a dialog that nobody sees, and the page
+      // takes no input any more.
+      ['Fetch.enable', { handleAuthRequests: true }],
       ['Target.setAutoAttach', attach],
       ['Runtime.runIfWaitingForDebugger'],
     ]
@@ -363,12 +382,13 @@ export class BrowserController {
     }
     try {
       await withTimeout(
-        Promise.race([load(), stopped.promise]),
+        Promise.race([load(), stopped.promise, this.#awake.promise]),
         BROWSER_NAVIGATION_TIMEOUT_MS,
         `Tiempo de espera agotado al conectar (${BROWSER_NAVIGATION_TIMEOUT_MS / 1000}s): comprueba la conexión de red.`,
       )
     } catch (error) {
-      this.view.send('Page.stopLoading').catch(() => {})
+      // What waits for the person loads on once they have answered.
+      if (!this.#isWaiting) this.view.send('Page.stopLoading').catch(() => {})
       throw error
     } finally {
       signal?.removeEventListener('abort', stop)
@@ -463,6 +483,9 @@ export class BrowserController {
       case 'Fetch.requestPaused':
         this.#decideRequest(params as unknown as PausedRequest, sessionId)
         break
+      case 'Fetch.authRequired':
+        this.#askToSignIn({ ...(params as unknown as SignInRequest), sessionId })
+        break
       case 'Overlay.inspectNodeRequested': {
         const backendNodeId = params['backendNodeId'] as number
         this.frames.findFrame(sessionId, backendNodeId).then(
@@ -498,16 +521,20 @@ export class BrowserController {
         this.#open(params as unknown as PageDialog)
         break
       case 'Page.javascriptDialogClosed':
-        this.#wake()
+        this.#dialog = undefined
+        this.#followQuestions()
         break
     }
   }
 
   /** What an agent's step leads to is checked, also where a redirect or a frame leads on. The person may go anywhere. */
-  #decideRequest({ requestId, request, frameId }: PausedRequest, sessionId: string): void {
+  #decideRequest({ requestId, request, frameId, resourceType }: PausedRequest, sessionId: string): void {
+    const isDocument = resourceType === 'Document'
+    // Another page takes the place of the one that asks.
+    if (isDocument && frameId === this.view.targetId) this.#refuseSignIns()
     // What these hold has come from a page that was checked.
     const isInner = /^(about|blob|data):/.test(request.url)
-    const verdict = this.driver === 'agent' && !isInner ? validateUrlSsrf(request.url) : undefined
+    const verdict = this.driver === 'agent' && isDocument && !isInner ? validateUrlSsrf(request.url) : undefined
     const isOpen = verdict?.allowed !== false
     if (verdict?.allowed === false) {
       const refusal = `Navegación bloqueada por seguridad: ${verdict.reason}`
@@ -521,6 +548,27 @@ export class BrowserController {
     answer.catch(() => {})
   }
 
+  /** The browser itself refuses what pages embed of other sites. */
+  #askToSignIn(request: SignInRequest): void {
+    const { resourceType, frameId, authChallenge } = request
+    const { origin } = authChallenge
+    this.#signIns.add(request)
+    if (this.#needs.isInView()) {
+      this.#followQuestions()
+      return
+    }
+    this.#signIns.refuseAll()
+    const refusal = `${origin} asks for a name and a password, which only the person can enter. Ask them to open the page in the browser beside the conversation.`
+    note(this.#console, `[error] ${refusal}`)
+    if (resourceType === 'Document' && frameId === this.view.targetId) this.#refusal = refusal
+  }
+
+  #refuseSignIns(): void {
+    if (this.#signIns.origin === undefined) return
+    this.#signIns.refuseAll()
+    this.#followQuestions()
+  }
+
   #open({ type, message, defaultPrompt }: PageDialog): void {
     const dialog = { type, message, defaultPrompt }
     if (!this.#needs.isInView()) {
@@ -528,10 +576,7 @@ export class BrowserController {
       return
     }
     this.#dialog = dialog
-    this.#awake.reject(
-      new Error(`The page waits for the person, who has to answer its ${type} first: ${JSON.stringify(message)}`),
-    )
-    this.#needs.onChange()
+    this.#followQuestions()
   }
 
   /** Nobody is there to ask, so nothing is agreed to but to leave the page. */
@@ -541,12 +586,23 @@ export class BrowserController {
     await this.view.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
   }
 
-  #wake(): void {
-    if (!this.#dialog) return
-    this.#dialog = undefined
-    this.#awake = Promise.withResolvers()
-    this.#awake.promise.catch(() => {})
+  /** Lets calls fail as long as the page waits for the person. */
+  #followQuestions(): void {
+    const question = this.#describeQuestion()
+    if (!this.#isWaiting && question === undefined) return
+    if (this.#isWaiting) {
+      this.#awake = Promise.withResolvers()
+      this.#awake.promise.catch(() => {})
+    }
+    this.#isWaiting = question !== undefined
+    if (question !== undefined) this.#awake.reject(new Error(`The page waits for the person, who has to ${question}`))
     this.#needs.onChange()
+  }
+
+  #describeQuestion(): string | undefined {
+    if (this.#dialog) return `answer its ${this.#dialog.type} first: ${JSON.stringify(this.#dialog.message)}`
+    const { origin } = this.#signIns
+    return origin === undefined ? undefined : `sign in to ${origin} first.`
   }
 
   #closeDocuments(): void {
@@ -603,6 +659,7 @@ interface PageHistory {
 interface PausedRequest {
   requestId: string
   frameId: string
+  resourceType: string
   request: { url: string }
 }
 

@@ -103,6 +103,33 @@ test('only where the person sees the page does it wait for their answer', async 
   expect(await manager.readPage('chat')).toEqual({ yaml: '- role: button [ref_1]', refCount: 1 })
 })
 
+test('only where the person sees the page are they asked to sign in, and only who has asked gets the password', async () => {
+  const { manager, views } = createManager()
+  await manager.navigate('chat', url)
+  const [view] = views
+  const ask = (requestId: string, origin: string) =>
+    view!.play('Fetch.authRequired', { requestId, authChallenge: { origin } })
+  const listAnswers = () =>
+    view!.list('Fetch.continueWithAuth').map((answer) => {
+      const { requestId, authChallengeResponse } = answer as { requestId: string; authChallengeResponse: object }
+      return `${requestId}: ${Object.values(authChallengeResponse).join(' ')}`
+    })
+  ask('1', 'https://a.com')
+  expect(listAnswers()).toEqual(['1: CancelAuth'])
+  expect(manager.readConsole('chat').entries).toEqual([expect.stringContaining('only the person can enter')])
+
+  manager.attach('chat')
+  ask('2', 'https://a.com')
+  ask('3', 'https://b.com')
+  ask('4', 'https://a.com')
+  const { controller } = manager.requireVisibleTab('chat')
+  controller.signIn('https://a.com', { name: 'anna', password: 'secret' })
+  expect(listAnswers().slice(1)).toEqual(['2: ProvideCredentials anna secret', '4: ProvideCredentials anna secret'])
+  await expect(manager.readPage('chat')).rejects.toThrow('sign in to https://b.com')
+  controller.signIn('https://b.com', undefined)
+  expect((await manager.readPage('chat')).refCount).toBe(1)
+})
+
 test('an element keeps its reference until the page goes, and no other one ever gets it', async () => {
   const { manager, views } = createManager()
   await manager.navigate('chat', url)
@@ -141,7 +168,7 @@ test('a page whose script at once leads elsewhere is ready with the one after it
   play('door', 'init')
   play('house', 'init')
   play('house', 'DOMContentLoaded')
-  await loading
+  expect(await loading).toBeUndefined()
 })
 
 test('what pages request is told without secrets, and without the pictures that they hold', () => {
@@ -156,7 +183,12 @@ test('what pages request is told without secrets, and without the pictures that 
 test('an agent is led into no private network, and a person goes where they like', () => {
   const view = new StandInView()
   const controller = createController(view)
-  const request = { requestId: '1', frameId: 'frame', request: { url: 'http://169.254.169.254/latest' } }
+  const request = {
+    requestId: '1',
+    frameId: 'frame',
+    resourceType: 'Document',
+    request: { url: 'http://169.254.169.254/latest' },
+  }
   view.play('Fetch.requestPaused', request)
   controller.driver = 'agent'
   view.play('Fetch.requestPaused', request)

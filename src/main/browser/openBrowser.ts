@@ -73,6 +73,7 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
     'browser:goForward': ({ sessionId }) => drive(sessionId).goForward(),
     'browser:reload': ({ sessionId }) => drive(sessionId).reload(),
     'browser:answerDialog': ({ sessionId, accept, text }) => visible(sessionId).answerDialog(accept, text),
+    'browser:signIn': ({ sessionId, origin, credentials }) => visible(sessionId).signIn(origin, credentials),
     'browser:pickElement': ({ sessionId }) => visible(sessionId).pickElement(),
     'browser:cancelPickElement': ({ sessionId }) => manager.findVisibleTab(sessionId)?.controller.cancelPickElement(),
     'browser:screenshot'({ sessionId }) {

@@ -109,6 +109,7 @@ export class SessionBrowser {
       isVisible: tabId === this.#visibleTabId,
       fixedSize,
       dialog: controller.dialog,
+      signInOrigin: controller.signInOrigin,
     }
   }
 

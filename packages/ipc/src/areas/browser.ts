@@ -19,6 +19,8 @@ export interface BrowserTab {
   fixedSize?: PageSize
   /** What the page asks or says. It stands still until somebody answers. */
   dialog?: PageDialog
+  /** A server or proxy that wants a name and a password of the person, such as "https://example.com". */
+  signInOrigin?: string
 }
 
 export interface PageSize {
@@ -127,6 +129,14 @@ export const browserChannels = {
   'browser:answerDialog': channel(
     inWindow,
     SessionInput.extend({ accept: z.boolean(), text: z.string().optional() }),
+  ).answers<void>(),
+  /** Only the named server gets the credentials. Without any, it decides what strangers get to see. */
+  'browser:signIn': channel(
+    inWindow,
+    SessionInput.extend({
+      origin: z.string(),
+      credentials: z.strictObject({ name: z.string(), password: z.string() }).optional(),
+    }),
   ).answers<void>(),
   /** Lets the person point at something. Null if they did not. */
   'browser:pickElement': channel(inWindow, SessionInput).answers<{ ref: string; description: string } | null>(),

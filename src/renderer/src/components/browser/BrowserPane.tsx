@@ -13,7 +13,7 @@ import { Button, ClosableTabs, IconButton, Spinner } from '../ui/index.ts'
 import { addElement, sendMark } from './addToDraft.ts'
 import { BrowserToolbar } from './BrowserToolbar.tsx'
 import { PageAnnotator } from './PageAnnotator.tsx'
-import { PageQuestion } from './PageQuestion.tsx'
+import { PageQuestion, SignInQuestion } from './PageQuestion.tsx'
 import { PageView } from './PageView.tsx'
 import { tabsOf } from './sessionTabs.ts'
 
@@ -108,6 +108,15 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
             dialog={tab.dialog}
             host={URL.parse(tab.url)?.host || tab.title}
             onAnswer={(accept, text) => run(invoke('browser:answerDialog', { sessionId, accept, text }))}
+          />
+        )}
+        {tab?.signInOrigin !== undefined && !tab.dialog && (
+          <SignInQuestion
+            key={tab.signInOrigin}
+            origin={tab.signInOrigin}
+            onAnswer={(credentials) =>
+              run(invoke('browser:signIn', { sessionId, origin: tab.signInOrigin!, credentials }))
+            }
           />
         )}
         {frozen !== undefined && (

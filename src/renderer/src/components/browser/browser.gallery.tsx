@@ -2,7 +2,7 @@ import type { BrowserTab } from '@loomdesk/ipc/areas/browser'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { BrowserToolbar } from './BrowserToolbar.tsx'
 import { PageAnnotator } from './PageAnnotator.tsx'
-import { PageQuestion } from './PageQuestion.tsx'
+import { PageQuestion, SignInQuestion } from './PageQuestion.tsx'
 
 const nothing = () => {}
 const on = {
@@ -40,6 +40,11 @@ export default {
           host="shop.example.com"
           onAnswer={nothing}
         />
+      </div>
+    ),
+    'A server asks who the person is': (
+      <div className="relative h-72">
+        <SignInQuestion origin="https://staging.example.com:8443" onAnswer={nothing} />
       </div>
     ),
     'Drawing on a page': (
