@@ -70,6 +70,14 @@ test('a person signs in, their agent orders in the same tab, and only their conv
   await question.getByRole('textbox', { name: 'Password' }).fill('secret')
   await page!.keyboard.press('Enter')
   await question.waitFor({ state: 'detached' })
+  await paste(application, '<b>Gift</b>')
+  await expect.poll(() => listTitles(sessionId)).toBe('[text/plain text/html]')
+  await paste(
+    application,
+    '',
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
+  )
+  await expect.poll(() => listTitles(sessionId)).toBe('[text/plain Files]')
 
   await ask(application, 'session:send', { sessionId, text: 'Order' })
   // The agent goes on at once, and the page once the person has answered.
@@ -97,6 +105,21 @@ test('a person signs in, their agent orders in the same tab, and only their conv
     .poll(() => readdirSync(join(computer.appDataDir, 'browser-partitions')))
     .toEqual([encodeURIComponent(`persist:browser-${other}`)])
 })
+
+/** As if the person had copied it in another program. */
+async function paste({ page }: Application, html: string, pngBase64?: string): Promise<void> {
+  await page!.getByRole('textbox', { name: 'Web page' }).evaluate(
+    (field, [html, png]) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.setData('text/plain', 'Gift')
+      if (html) clipboardData.setData('text/html', html)
+      const picture = Uint8Array.from(atob(png ?? ''), (character) => character.charCodeAt(0))
+      if (png) clipboardData.items.add(new File([picture], 'gift.png', { type: 'image/png' }))
+      field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))
+    },
+    [html, pngBase64],
+  )
+}
 
 async function showBrowser({ page }: Application): Promise<void> {
   await page!.getByRole('navigation').getByText('Rest', { exact: true }).click()

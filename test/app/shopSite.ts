@@ -51,5 +51,6 @@ const shop = (name: string, card: string) => `<title>${name}</title>
   <div id="banner" style="position:fixed;inset:0;background:beige"><button onclick="banner.remove()">Accept</button></div>
   <script>
     onmessage = ({ data }) => console.log(data)
+    document.onpaste = ({ clipboardData }) => (document.title = clipboardData.types.join(' '))
     fetch('/member').then(async (answer) => console.log('member ' + (await answer.text())))
   </script>`

@@ -4,8 +4,8 @@ import type { EmbeddedView } from '@loomdesk/desktop-shell'
 import { formatError, withTimeout } from '@loomdesk/engine-shared'
 import type { PageDialog, PageSize } from '@loomdesk/ipc/areas/browser'
 import { describeNetworkError, isNetworkDisconnectError } from './networkErrors.ts'
-import { PageFrames, type PageNode } from './pageFrames.ts'
-import { chooseOption, focusField, prepareTyping, setValue } from './pageScripts.ts'
+import { OWN_WORLD, PageFrames, type PageNode } from './pageFrames.ts'
+import { chooseOption, focusField, prepareTyping, setValue, watchTitle } from './pageScripts.ts'
 import { type Credentials, type SignInRequest, SignIns } from './signIns.ts'
 import type { TabProtection } from './tabProtection.ts'
 import { validateUrlSsrf } from './urlCheck.ts'
@@ -309,6 +309,11 @@ export class BrowserController {
       // Otherwise a page behind another one stands still.
       this.view.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       this.view.send('Page.setInterceptFileChooserDialog', { enabled: true }),
+      this.view.send('Runtime.addBinding', { name: 'tellTitle', executionContextName: OWN_WORLD }),
+      this.view.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `(${watchTitle.toString()})()`,
+        worldName: OWN_WORLD,
+      }),
       this.#prepareSession(sessionId),
     ])
   }
@@ -451,6 +456,9 @@ export class BrowserController {
         note(this.#console, `[${type}] ${args.map(describeValue).join(' ')}`)
         break
       }
+      case 'Runtime.bindingCalled':
+        this.#change({ title: params['payload'] as string })
+        break
       case 'Runtime.exceptionThrown': {
         const { exceptionDetails } = params as { exceptionDetails: { text: string; exception?: RemoteValue } }
         note(this.#console, `[error] ${exceptionDetails.exception?.description ?? exceptionDetails.text}`)

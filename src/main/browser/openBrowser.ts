@@ -93,6 +93,7 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
     'browser:mouse': ({ sessionId, input }) => manager.inputOf(sessionId).mouse(input),
     'browser:key': ({ sessionId, input }) => manager.inputOf(sessionId).key(input),
     'browser:insertText': ({ sessionId, text }) => manager.inputOf(sessionId).insertText(text),
+    'browser:paste': ({ sessionId, ...content }) => manager.inputOf(sessionId).paste(content),
     'browser:readSelection': async ({ sessionId }) => ({ text: await manager.inputOf(sessionId).readSelection() }),
     'browser:fillField': ({ sessionId, value }) => manager.inputOf(sessionId).fillField(value),
     'browser:chooseFiles': ({ sessionId, paths }) => visible(sessionId).chooseFiles(paths),

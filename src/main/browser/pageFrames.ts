@@ -22,6 +22,9 @@ interface FrameTree {
   childFrames?: FrameTree[]
 }
 
+/** The name of the world in which scripts of ours run, and which the page cannot reach. */
+export const OWN_WORLD = 'loomdesk'
+
 /** A frame that does not answer, such as that of a busy advertisement, is left out. */
 const FRAME_MS = 3000
 
@@ -151,9 +154,13 @@ export class PageFrames {
     return this.#evaluate(`(${work.toString()})(${values.join(', ')})`)
   }
 
-  /** The same for the frame that has the focus. */
-  async evaluateFocused<Result>(work: () => Result): Promise<Result> {
-    return this.#evaluate(`(${work.toString()})()`, await this.findFocus())
+  /** The same for the frame that has the focus, as a step of the person. */
+  async evaluateFocused<Parameters extends unknown[], Result>(
+    work: (...parameters: Parameters) => Result,
+    ...parameters: Parameters
+  ): Promise<Result> {
+    const values = parameters.map((value) => JSON.stringify(value))
+    return this.#evaluate(`(${work.toString()})(${values.join(', ')})`, await this.findFocus(), true)
   }
 
   /** The same for what a function before has left in `globalThis.field`. */
@@ -259,9 +266,10 @@ export class PageFrames {
     return backendNodeId
   }
 
-  async #evaluate<Result>(expression: string, place?: PagePlace): Promise<Result> {
+  async #evaluate<Result>(expression: string, place?: PagePlace, userGesture = false): Promise<Result> {
     const { sessionId, frameId } = place ?? { sessionId: this.#view.sessionId, frameId: this.#view.targetId }
-    const call = { expression, contextId: await this.#openWorld(sessionId, frameId), returnByValue: true }
+    const contextId = await this.#openWorld(sessionId, frameId)
+    const call = { expression, contextId, returnByValue: true, userGesture }
     return readResult(await this.#view.send<Evaluation<Result>>('Runtime.evaluate', call, sessionId))
   }
 
@@ -273,7 +281,7 @@ export class PageFrames {
 
   /** The same each time, until the frame leads elsewhere. */
   async #openWorld(sessionId: string, frameId: string): Promise<number> {
-    const world = { frameId, worldName: 'loomdesk' }
+    const world = { frameId, worldName: OWN_WORLD }
     const { executionContextId } = await this.#view.send<{ executionContextId: number }>(
       'Page.createIsolatedWorld',
       world,

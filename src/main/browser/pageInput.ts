@@ -2,13 +2,17 @@ import { withTimeout } from '@loomdesk/engine-shared'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { PageReaction } from '@loomdesk/ipc/areas/browser'
 import type { BrowserController } from './browserController.ts'
-import { focusField, readPlace, readSelection, setValue } from './pageScripts.ts'
+import { type CopiedContent, focusField, preparePaste, readPlace, readSelection, setValue } from './pageScripts.ts'
 
 type MouseInput = ChannelRequest<'browser:mouse'>['input']
 type KeyInput = ChannelRequest<'browser:key'>['input']
 
 /** A page that is busy tells nothing of a place, and what the person does there waits no longer. */
 const BUSY_MS = 300
+
+/** In the bits of `modifiers`. */
+const CTRL = 2
+const META = 4
 
 /** Hands a page what the person does in the window. */
 export class PageInput {
@@ -58,6 +62,17 @@ export class PageInput {
       this.#controller.protection.watch.followPerson('', text)
       this.#send('Input.insertText', { text }, await this.#findKeySession())
       return {}
+    })
+  }
+
+  async paste(content: CopiedContent): Promise<void> {
+    await this.#inTurn(async () => {
+      this.#controller.driver = 'person'
+      if (!(await this.#controller.frames.evaluateFocused(preparePaste, content))) return
+      const modifiers = process.platform === 'darwin' ? META : CTRL
+      const press = { type: 'rawKeyDown', key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86, modifiers }
+      // The window tells when the key is up again.
+      this.#send('Input.dispatchKeyEvent', { ...press, commands: ['paste'] }, await this.#findKeySession())
     })
   }
 

@@ -1,6 +1,13 @@
 // These functions run in a page, as text: they may use nothing from outside themselves. They get a world of their own there, so
 // that the page cannot deceive them.
 
+/** What a person has copied, in each form that its program offers. */
+export interface CopiedContent {
+  text: string
+  html: string
+  pngBase64?: string
+}
+
 /** What a page offers that Node.js lacks. */
 interface PageElement {
   localName: string
@@ -35,14 +42,32 @@ interface PageElement {
   getBoundingClientRect(): { x: number; y: number; width: number; height: number }
   focus(): void
   select(): void
-  dispatchEvent(event: Event): void
+  dispatchEvent(event: Event): boolean
   autocomplete: string
 }
 interface PageRoot {
   activeElement: PageElement | null
   elementFromPoint(x: number, y: number): PageElement | null
   caretRangeFromPoint?(x: number, y: number): PageRange | null
+  body: PageElement
+  head: PageElement
+  title: string
+  execCommand(command: string, hasInterface?: boolean, value?: string): boolean
 }
+interface PageClipboard {
+  items: { add(file: File): void }
+  clearData(): void
+  setData(type: string, data: string): void
+}
+interface PageCopying extends Event {
+  clipboardData: PageClipboard
+}
+declare const addEventListener: (name: string, listener: (event: PageCopying) => void, options?: object) => void
+declare const top: unknown
+declare const tellTitle: (title: string) => void
+declare const MutationObserver: new (listener: () => void) => { observe(node: PageElement, options: object): void }
+declare const ClipboardEvent: new (name: string, options: object) => Event
+declare const DataTransfer: new () => PageClipboard
 interface PageRange {
   startContainer: { nodeType: number }
   selectNodeContents(node: unknown): void
@@ -218,6 +243,55 @@ export function findFocusedFrame(): PageElement | null {
     field = inner
   }
   return field?.localName === 'iframe' && !field.contentDocument ? field : null
+}
+
+/**
+ * Gets a paste ready. Answers whether the page's own clipboard now holds the content, and the browser has to paste it: only that
+ * keeps the formatting and leaves out its scripts. No page can copy a picture, which is handed over at once.
+ */
+export function preparePaste({ text, html, pngBase64 }: CopiedContent): boolean {
+  const fill = (clipboard: PageClipboard) => {
+    if (text) clipboard.setData('text/plain', text)
+    if (html) clipboard.setData('text/html', html)
+  }
+  if (!pngBase64) {
+    const copy = (event: PageCopying) => {
+      // The page would take it for a copy of its own.
+      event.stopImmediatePropagation()
+      event.preventDefault()
+      event.clipboardData.clearData()
+      fill(event.clipboardData)
+    }
+    addEventListener('copy', copy, { capture: true, once: true })
+    return document.execCommand('copy')
+  }
+  const clipboardData = new DataTransfer()
+  fill(clipboardData)
+  const bytes = Uint8Array.from(atob(pngBase64), (character) => character.charCodeAt(0))
+  clipboardData.items.add(new File([bytes], 'image.png', { type: 'image/png' }))
+  let field = document.activeElement ?? document.body
+  while (field.shadowRoot?.activeElement) field = field.shadowRoot.activeElement
+  const paste = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true })
+  const isTaken = !field.dispatchEvent(paste)
+  if (!isTaken && field.isContentEditable) {
+    document.execCommand('insertHTML', false, `<img src="data:image/png;base64,${pngBase64}">`)
+  }
+  return false
+}
+
+/** Tells each title that the page gives itself. The browser tells only of that with which it loads. */
+export function watchTitle(): void {
+  if (top !== globalThis) return
+  let last = ''
+  const tell = () => {
+    if (document.title === last) return
+    last = document.title
+    tellTitle(last)
+  }
+  addEventListener('DOMContentLoaded', () => {
+    new MutationObserver(tell).observe(document.head, { subtree: true, childList: true, characterData: true })
+    tell()
+  })
 }
 
 /** The text that the person has marked, also within a field. */

@@ -149,6 +149,11 @@ export const browserChannels = {
   'browser:mouse': channel(inWindow, SessionInput.extend({ input: MouseInput })).answers<PageReaction>(),
   'browser:key': channel(inWindow, SessionInput.extend({ input: KeyInput })).answers<PageReaction>(),
   'browser:insertText': channel(inWindow, SessionInput.extend({ text: z.string() })).answers<void>(),
+  /** As in any browser, the page is asked first, and no script comes with the formatting. */
+  'browser:paste': channel(
+    inWindow,
+    SessionInput.extend({ text: z.string(), html: z.string(), pngBase64: picture.optional() }),
+  ).answers<void>(),
   'browser:readSelection': channel(inWindow, SessionInput).answers<{ text: string }>(),
   /** Answers a `PageField`: with the positions of the chosen options, or the input's value. */
   'browser:fillField': channel(

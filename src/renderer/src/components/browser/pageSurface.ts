@@ -1,6 +1,9 @@
 import type { ChannelInput } from '@loomdesk/ipc'
 import type { PageField, PageKeyInput, PageMouseInput, PageReaction, PageSize } from '@loomdesk/ipc/areas/browser'
+import { i18n } from '../../i18n/index.ts'
 import { invoke, isMac, onPicture } from '../../ipc/index.ts'
+import { tellFailure } from '../../store/index.ts'
+import { pasteIntoPage } from './pasteIntoPage.ts'
 
 interface SurfaceNeeds {
   sessionId: string
@@ -171,7 +174,9 @@ export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onFi
   listen(keys, 'keyup', (event) => void tell('browser:key', readKey(event)))
   listen(keys, 'paste', (event) => {
     event.preventDefault()
-    insert(event.clipboardData?.getData('text/plain') ?? '')
+    if (event.clipboardData) {
+      void tellFailure(pasteIntoPage(sessionId, event.clipboardData), i18n.t('browser.failed'))
+    }
   })
   listen(keys, 'compositionend', (event) => insert(event.data))
   listen(keys, 'input', (event) => {
