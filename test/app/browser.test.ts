@@ -28,6 +28,7 @@ test('a person signs in, their agent orders in the same tab, and only their conv
       act('browser_click', 'Order'),
       act('browser_click', 'Accept'),
       act('browser_click', 'Large'),
+      act('browser_click', 'Gift wrap'),
       act('browser_type', 'Street', { text: 'new' }),
       act('browser_type', 'Card', { text: '4711' }),
       act('browser_click', 'Pay'),
@@ -84,7 +85,7 @@ test('a person signs in, their agent orders in the same tab, and only their conv
   await page!.getByText('I have ordered.').waitFor()
   const answers = server.requests.at(-1)!.turns.flatMap(({ results }) => results.map(({ text }) => text))
   expect(answers.filter((text) => text.includes('lies above it'))).toHaveLength(1)
-  expect(answers.at(-2)).toMatch(/member gold.*size Large.*street new.*paid with 4711.*ordered/s)
+  expect(answers.at(-2)).toMatch(/member gold.*size Large.*wrapped.*street new.*paid with 4711.*ordered/s)
   expect(answers.at(-1)).toContain('waits for the person')
   await page!.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
   await page!.getByRole('alertdialog').waitFor({ state: 'detached' })

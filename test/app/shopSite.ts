@@ -43,6 +43,8 @@ const door = `${bigButton('Nobody', "window.open('/sign-in', 'sign-in', 'width=3
 
 const shop = (name: string, card: string) => `<title>${name}</title>
   <select aria-label="Size" onchange="console.log('size ' + this.value)"><option>Small<option>Large</select>
+  <input type="checkbox" id="wrap" style="position:absolute;width:0;height:0;opacity:0" onchange="console.log('wrapped')">
+  <label for="wrap">Gift wrap</label>
   <input aria-label="Street" value="old" onchange="console.log('street ' + this.value)">
   <iframe src="${card}"></iframe>
   <button onclick="alert('Thank you')">Thanks</button>

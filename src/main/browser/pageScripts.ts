@@ -37,6 +37,9 @@ interface PageElement {
   control?: PageElement | null
   ownerDocument: { activeElement: PageElement | null }
   closest(selector: string): PageElement | null
+  matches?(selector: string): boolean
+  checkVisibility(): boolean
+  click?(): void
   contains(other: unknown): boolean
   getRootNode(): { host?: PageElement }
   getBoundingClientRect(): { x: number; y: number; width: number; height: number }
@@ -82,11 +85,24 @@ declare const getSelection: () => {
 }
 declare const getComputedStyle: (element: PageElement) => { cursor: string; userSelect: string }
 
-/** Chooses an option, also of a list that is closed. Answers false for anything else. */
+/**
+ * Chooses what the mouse cannot hit: an option, also of a closed list, and what has no size, such as a box that its site has
+ * hidden to draw another. Answers false for anything else.
+ */
 export function chooseOption(option: PageElement): boolean {
+  // The page as a whole is no element.
+  if (!option.matches) return false
+  if (option.matches(':disabled')) throw new Error('This element is disabled.')
   const list = option.localName === 'option' ? option.closest('select') : null
-  if (!list) return false
-  if (option.disabled || list.disabled) throw new Error('This option cannot be chosen.')
+  if (!list) {
+    const { width, height } = option.getBoundingClientRect()
+    const hasSize = width > 1 && height > 1
+    // Drawings know no "click".
+    if (hasSize || !option.click || !option.checkVisibility()) return false
+    option.click()
+    return true
+  }
+  if (list.disabled) throw new Error('This list is disabled.')
   if (list.multiple) option.selected = !option.selected
   else list.selectedIndex = option.index
   for (const type of ['input', 'change']) list.dispatchEvent(new Event(type, { bubbles: true }))
