@@ -115,6 +115,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     appDataDir,
     listGuardedPaths: (workspaceRoot) => listServices().flatMap((service) => service.guards?.(workspaceRoot) ?? []),
     listOpenFolders: (...place) => listServices().flatMap((service) => service.opens?.(...place) ?? []),
+    describePage: (call) => listServices().flatMap((service) => service.describePage?.(call) ?? [])[0],
     sessions: {
       getSession: (sessionId) => sessions.manager.store.rawRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.manager.changes.setPendingApproval(sessionId, pending),

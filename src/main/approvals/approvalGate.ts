@@ -7,6 +7,7 @@ import {
   type ScopeSnapshot,
   type SessionAllowance,
 } from '@loomdesk/ipc/areas/permission'
+import type { ApprovalPage } from '@loomdesk/ipc/areas/approval'
 import type { SessionOrigin } from '@loomdesk/ipc/areas/session'
 import type { Confirmations } from '../confirmations/index.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -33,6 +34,8 @@ export interface ApprovalNeeds extends ServiceBase, OwnFiles {
   confirmations: Confirmations
   /** Where the desktop keeps the key that protects the stored ones. */
   appDataDir?: string | undefined
+  /** Says where a call of the built-in browser's tools acts. */
+  describePage?: (call: Pick<ToolCallRequest, 'sessionId' | 'toolName' | 'input'>) => ApprovalPage | undefined
   sessions: {
     getSession: (sessionId: string) => GatedSession | undefined
     /** Shows, before it returns, whether the session waits for a person. When it throws, nobody is asked. */
@@ -81,6 +84,7 @@ export class ApprovalGate {
       requests,
       getPolicy: (sessionId) => this.#getPolicy(sessionId),
       getOrigin: (sessionId) => this.#getSession(sessionId).origin,
+      describePage: (call) => needs.describePage?.(call),
       grantScope: (sessionId, grant) => this.#scopes.addSessionGrant(sessionId, grant),
       persistAlwaysAllow: (sessionId, entry) => addAlwaysAllow(config, this.#getSession(sessionId).projectPath, entry),
       auditDecision: (decision) => this.#record(decision),

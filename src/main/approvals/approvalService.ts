@@ -2,7 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { findRootSession, replaceFields, type ToolApprovalDecision, type ToolCallFacts } from '@loomdesk/engine-shared'
 import type { EventEnvelope } from '@loomdesk/ipc'
-import type { ApprovalAnswer, ApprovalExplanation, ApprovalRequest, PathGrant } from '@loomdesk/ipc/areas/approval'
+import type {
+  ApprovalAnswer,
+  ApprovalExplanation,
+  ApprovalPage,
+  ApprovalRequest,
+  PathGrant,
+} from '@loomdesk/ipc/areas/approval'
 import type { AlwaysAllowEntry, SessionAllowance } from '@loomdesk/ipc/areas/permission'
 import type { SessionOrigin } from '@loomdesk/ipc/areas/session'
 import {
@@ -51,6 +57,8 @@ interface Needs {
   getPolicy: (sessionId: string) => Omit<ApprovalPolicy, 'isGranted'>
   /** What has started the session, unless it was a person. */
   getOrigin: (sessionId: string) => SessionOrigin | undefined
+  /** Says where a call of the built-in browser's tools acts. */
+  describePage: (call: ToolCallRequest) => ApprovalPage | undefined
   /** Opens a path to the session. */
   grantScope: (sessionId: string, grant: PathGrant) => void
   /** Lets a tool, or one command, run unasked in the session's project from now on. */
@@ -129,6 +137,7 @@ export class ApprovalService {
     const { owner, commands, secretFields = [] } = facts
     const sessionId = findRootSession(call.sessionId)
     const origin = this.#needs.getOrigin(sessionId)
+    const page = owner === 'application' ? this.#needs.describePage(call) : undefined
     const toBeAsked = following.filter((next) => this.#judge(call.sessionId, next).action === 'ask').length
     const parked: ParkedCall = {
       sessionId,
@@ -140,6 +149,7 @@ export class ApprovalService {
         ...(owner !== 'application' && { owner }),
         ...(commands[0] && { command: commands[0].command }),
         input: replaceFields(input, secretFields, () => '[secret]'),
+        ...(page && { page }),
         explanation,
         ...(explanation.choices && { choices: explanation.choices }),
         ...(origin && { origin }),

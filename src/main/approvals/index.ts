@@ -1,4 +1,4 @@
-export type { ApprovalGate } from './approvalGate.ts'
+export type { ApprovalGate, ApprovalNeeds } from './approvalGate.ts'
 export { openApprovals } from './openApprovals.ts'
 export type { GuardedPath, OpenFolder } from './ownFiles.ts'
 export { ALWAYS_ASK_TOOL_POLICIES } from './toolPolicy.ts'

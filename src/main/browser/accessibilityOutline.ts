@@ -16,9 +16,15 @@ interface AxValue {
   value?: unknown
 }
 
+/** What a person calls an element, such as the button "Pay". */
+export interface ElementLabel {
+  role: string
+  name: string
+}
+
 export interface OutlineOptions {
   /** Names a node for the agent. */
-  refOf?(backendNodeId: number): string
+  refOf?(backendNodeId: number, label: ElementLabel): string
   /** What the frame shows whose element this is. */
   findFrame?(backendNodeId: number): OutlinedFrame | undefined
 }
@@ -81,7 +87,7 @@ export function parseAxTree(
       const id = node.backendDOMNodeId
       let mark = ''
       if (id !== undefined && isInteractive(node)) {
-        const ref = frame.refOf?.(id) ?? `ref_${refMap.size + 1}`
+        const ref = frame.refOf?.(id, labelOf(node)) ?? `ref_${refMap.size + 1}`
         refMap.set(ref, id)
         mark = ` [${ref}]`
       }
@@ -95,6 +101,13 @@ export function parseAxTree(
   }
   writeFrame({ ...options, nodes }, 0)
   return { yaml: lines.join('\n'), refMap }
+}
+
+/** A link may hold a whole article. */
+const MAX_LABEL_LENGTH = 200
+
+export function labelOf({ role, name }: AxNode): ElementLabel {
+  return { role: getValueString(role) ?? '', name: (getValueString(name) ?? '').slice(0, MAX_LABEL_LENGTH) }
 }
 
 function isInteractive({ ignored, role, properties = [] }: AxNode): boolean {

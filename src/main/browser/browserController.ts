@@ -496,8 +496,8 @@ export class BrowserController {
         break
       case 'Overlay.inspectNodeRequested': {
         const backendNodeId = params['backendNodeId'] as number
-        this.frames.findFrame(sessionId, backendNodeId).then(
-          (frameId) => this.#pick?.({ sessionId, frameId, backendNodeId }),
+        this.frames.locate(sessionId, backendNodeId).then(
+          (node) => this.#pick?.(node),
           () => this.#pick?.(undefined),
         )
         break
@@ -700,7 +700,7 @@ function describeValue({ type, value, description }: RemoteValue): string {
 }
 
 /** Tokens stand in queries. */
-function withoutSecrets(url: string): string {
+export function withoutSecrets(url: string): string {
   return withoutLogin(url).replace(/[?#].*$/s, '')
 }
 

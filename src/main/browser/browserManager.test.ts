@@ -140,6 +140,29 @@ test('an element keeps its reference until the page goes, and no other one ever 
   expect((await manager.readPage('chat')).yaml).toContain('ref_2')
 })
 
+test('whoever is asked about a call learns of its page and element', async () => {
+  const { manager } = createManager()
+  await manager.navigate('chat__a', url)
+  await manager.readPage('chat__a')
+  const describe = (toolName: string, input: object, sessionId = 'chat__a') =>
+    manager.describePage({ sessionId, toolName, input })
+  const page = { title: 'Nueva Pestaña', url: '' }
+  expect(describe('browser_click', { ref: 'ref_1' })).toEqual({
+    ...page,
+    elements: { ref: { role: 'button', name: '' } },
+  })
+  expect(describe('browser_type', { ref: 'ref_9', text: 'ref_1' })).toEqual({ ...page, elements: {} })
+  expect(describe('browser_tabs', { action: 'close', tabId: 'tab_1_1000' }, 'chat')).toEqual({ ...page, elements: {} })
+  for (const [toolName, input] of [
+    ['browser_tabs', { action: 'create' }],
+    ['browser_navigate', { url }],
+    ['read_files', { ref: 'ref_1' }],
+  ] as const) {
+    expect(describe(toolName, input)).toBeUndefined()
+  }
+  expect(describe('browser_click', { ref: 'ref_1' }, 'chat')).toBeUndefined()
+})
+
 test.each([
   [['net::ERR_CONNECTION_RESET', 'net::ERR_INTERNET_DISCONNECTED'], undefined, 3],
   [

@@ -1,7 +1,8 @@
 import type { EmbeddedViews } from '@loomdesk/desktop-shell'
+import { isRecord } from '@loomdesk/engine-shared'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { BrowserTab, PageSize } from '@loomdesk/ipc/areas/browser'
-import { type BrowserController, DEFAULT_BROWSER_VIEWPORT } from './browserController.ts'
+import { type BrowserController, DEFAULT_BROWSER_VIEWPORT, withoutSecrets } from './browserController.ts'
 import { PageInput } from './pageInput.ts'
 import { PagePictures } from './pagePictures.ts'
 import { type LoginResult, loginWithSecret, typeSecret } from './secretEntry.ts'
@@ -25,6 +26,9 @@ interface Needs {
 type EntryIn<Enter> = Enter extends (controller: BrowserController, ...entry: infer Entry) => unknown ? Entry : never
 
 const NO_TAB = 'No hay ninguna pestaña abierta todavía: navega primero con browser_navigate.'
+
+/** An address may hold a whole page. */
+const MAX_SHOWN_LENGTH = 300
 
 /** The built-in browser: the tabs of all sessions, and which of them the window shows. Whoever calls may be any agent of a session. */
 export class BrowserManager {
@@ -118,6 +122,26 @@ export class BrowserManager {
     const { ownerAgentKey } = this.#requireBrowser(callerId).requireTab(tabId)
     if (ownerAgentKey !== resolveBrowserOwner(callerId).agentKey) {
       throw new Error(`The tab "${tabId}" belongs to another agent.`)
+    }
+  }
+
+  /** Says to the person who is asked about a call where it acts. */
+  describePage({ sessionId, toolName, input }: { sessionId: string; toolName: string; input: unknown }) {
+    // The page that is to be opened stands in the call itself.
+    if (!/^browser_(?!navigate$)/.test(toolName) || !isRecord(input)) return undefined
+    const { rootSessionId, agentKey } = resolveBrowserOwner(sessionId)
+    const own = this.#sessions.get(rootSessionId)?.getTabForAgent(agentKey)
+    const tabId = toolName === 'browser_tabs' ? input['tabId'] : own?.tabId
+    const tab = this.listTabs(sessionId).find((listed) => listed.tabId === tabId)
+    if (!tab) return undefined
+    const elements = Object.entries(input).flatMap(([field, ref]) => {
+      const label = /ref$/i.test(field) && own?.controller.frames.findNode(String(ref))?.label
+      return label ? [[field, label] as const] : []
+    })
+    return {
+      title: tab.title.slice(0, MAX_SHOWN_LENGTH),
+      url: withoutSecrets(tab.url).slice(0, MAX_SHOWN_LENGTH),
+      elements: Object.fromEntries(elements),
     }
   }
 

@@ -142,6 +142,7 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
     channels,
     /** Where secrets are entered. Without a window there is none. */
     pages: desktop && manager,
+    describePage: manager.describePage.bind(manager),
     sessionModule: desktop ? sessionModule : { removal: sessionModule.removal! },
     start() {
       const chats = Map.groupBy(sessions.store.records(), ({ workspaceRoot }) => workspaceRoot)

@@ -1,5 +1,5 @@
 import type { EmbeddedView } from '@loomdesk/desktop-shell'
-import { parseAxTree, type AxNode, type OutlinedFrame } from './accessibilityOutline.ts'
+import { labelOf, parseAxTree, type AxNode, type ElementLabel, type OutlinedFrame } from './accessibilityOutline.ts'
 import { findFocusedFrame, isReachedBy, nameElement } from './pageScripts.ts'
 
 interface PagePlace {
@@ -10,6 +10,8 @@ interface PagePlace {
 /** Nodes are numbered anew in each process. */
 export interface PageNode extends PagePlace {
   backendNodeId: number
+  /** As it was when the page was last read. */
+  label?: ElementLabel
 }
 
 export interface Point {
@@ -72,7 +74,7 @@ export class PageFrames {
       )
       return {
         nodes: nodes ?? [],
-        refOf: (backendNodeId) => this.nameNode({ sessionId, frameId, backendNodeId }),
+        refOf: (backendNodeId, label) => this.nameNode({ sessionId, frameId, backendNodeId, label }),
         findFrame: (backendNodeId) => frames.get(keyOf(sessionId, backendNodeId)),
       }
     }
@@ -103,25 +105,30 @@ export class PageFrames {
     if (ref === undefined) {
       ref = `${kind}_${++this.#count}`
       this.#names.set(key, ref)
-      this.#refs.set(ref, node)
     }
+    this.#refs.set(ref, node)
     return ref
   }
 
+  findNode(ref: string): PageNode | undefined {
+    return this.#refs.get(ref)
+  }
+
   requireNode(ref: string): PageNode {
-    const node = this.#refs.get(ref)
+    const node = this.findNode(ref)
     if (!node) throw new Error(`Ref "${ref}" stale o inválida, vuelve a leer la página con browser_read_page`)
     return node
   }
 
-  /** Finds the frame in which a node lies. */
-  async findFrame(sessionId: string, backendNodeId: number): Promise<string> {
-    const { node } = await this.#view.send<{ node: { frameId?: string } }>(
-      'DOM.describeNode',
-      { backendNodeId },
-      sessionId,
-    )
-    return node.frameId ?? this.#sessions.get(sessionId)?.frameId ?? this.#view.targetId
+  /** Finds the frame in which a node lies, and what people call it. */
+  async locate(sessionId: string, backendNodeId: number): Promise<PageNode> {
+    const place = { backendNodeId, fetchRelatives: false }
+    const [{ node }, { nodes }] = await Promise.all([
+      this.#view.send<{ node: { frameId?: string } }>('DOM.describeNode', { backendNodeId }, sessionId),
+      this.#view.send<{ nodes: AxNode[] }>('Accessibility.getPartialAXTree', place, sessionId),
+    ])
+    const frameId = node.frameId ?? this.#sessions.get(sessionId)?.frameId ?? this.#view.targetId
+    return { sessionId, frameId, backendNodeId, label: nodes[0] && labelOf(nodes[0]) }
   }
 
   /** Calls a function with a node, in a world of its own that the page cannot change. Plain data comes out. */

@@ -1,6 +1,6 @@
 import type { ToolArtifactStore } from '@loomdesk/engine-core'
 import type { Setting } from '@loomdesk/ipc'
-import type { ApprovalGate, GuardedPath, OpenFolder } from '../approvals/index.ts'
+import type { ApprovalGate, ApprovalNeeds, GuardedPath, OpenFolder } from '../approvals/index.ts'
 import type { Confirmations } from '../confirmations/index.ts'
 import type { FolderStore } from '../folders/index.ts'
 import type { Dispatch, Events, ServedChannel } from '../ipc/index.ts'
@@ -69,6 +69,8 @@ export interface Service {
   guards?(workspaceRoot: string): readonly GuardedPath[]
   /** Its folders that every agent of a project may use unasked, also one that works in a copy. */
   opens?(projectPath: string, workspaceRoot: string): readonly OpenFolder[]
+  /** Says where a call of its tools acts, if that is a web page, to the person who is asked about the call. */
+  describePage?: ApprovalNeeds['describePage']
   /** Removes what it keeps for a project that is deleted. The project's sessions have gone by then. */
   projectRemoval?: ProjectRemoval
   /** Begins what neither the window nor the first requests wait for. A failure is logged. */

@@ -26,6 +26,8 @@ export interface ApprovalRequest {
   command?: string
   /** As the model sent it, but for its secrets. */
   input: unknown
+  /** Where the call acts, for tools of the built-in browser. */
+  page?: ApprovalPage
   explanation: ApprovalExplanation
   /** The offered choices, of which an answer names one. */
   choices?: string[]
@@ -33,6 +35,15 @@ export interface ApprovalRequest {
   origin?: SessionOrigin
   /** How many other calls of the agent's answer will be asked about next, as it looks now. */
   following?: number
+}
+
+/** A web page, and what people call the elements to which the call's input refers, by the names of its fields. */
+export interface ApprovalPage {
+  title: string
+  /** Without its query, which may hold a token. */
+  url: string
+  /** The role is that of ARIA, such as "button". */
+  elements: Record<string, { role: string; name: string }>
 }
 
 /** "runsDownload" is a command that runs what it has just fetched. */

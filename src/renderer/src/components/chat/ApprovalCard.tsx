@@ -14,6 +14,7 @@ import { Icon, InlineError, ScrollArea, SegmentedControl } from '../ui/index.ts'
 import { AskingAgent } from '../agents/AskingAgent.tsx'
 import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { Markdown } from '../ui/Markdown.tsx'
+import { PageCall } from '../browser/PageCall.tsx'
 import { SecretCall } from '../vault/SecretCall.tsx'
 import { getToolPresenter, readableToolName } from '../../contributions/toolPresenter.ts'
 import { useAnswer } from '../ui/useAnswer.ts'
@@ -186,7 +187,7 @@ function PathList({
 
 function CallDetails({ request }: { request: ApprovalRequest }) {
   const { t } = useTranslation()
-  const { toolName, owner, command, input, explanation } = request
+  const { toolName, owner, command, input, page, explanation } = request
   const { plan, diff, commands } = explanation
   if (owner) return <CallArguments request={request} />
   if (plan !== undefined) {
@@ -253,6 +254,15 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
       >
         <DiffBlock diff={readDiff(input.input)} />
       </ScrollArea>
+    )
+  }
+  if (page) {
+    const others = Object.entries(input as object).filter(([field]) => !(field in page.elements) && field !== 'tabId')
+    return (
+      <>
+        <PageCall page={page} />
+        <CallArguments request={{ ...request, input: Object.fromEntries(others) }} />
+      </>
     )
   }
   const pages = toolName === 'fetch_web_content' ? listPages(input) : []

@@ -152,6 +152,18 @@ test.each<[string, ApprovalEvent, string]>([
     String.raw`a\u{202e}.ts+if (\u{3164}) 👩‍🚀`,
   ],
   [
+    'which field of which page gets a text',
+    request(
+      {},
+      {
+        toolName: 'browser_type',
+        input: { ref: 'ref_20', text: 'Anna' },
+        page: { title: 'Shop', url: 'https://a.org/b', elements: { ref: { role: 'textbox', name: 'Your name' } } },
+      },
+    ),
+    'Text field Your nameShop · https://a.org/btext: Anna',
+  ],
+  [
     "whose tool it is, and all that it gets, when it has another tool's name",
     request({}, { toolName: 'editor', owner: 'mcp:files', command: 'ls', input: { path: 'a.ts', mode: 'all' } }),
     'path: a.tsmode: all',

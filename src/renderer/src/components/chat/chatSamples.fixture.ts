@@ -249,6 +249,17 @@ add('approvals', [followUp], {
       explanation: { category: 'network', reason: 'not_always_allowed', scope: 'fetch_web_content', covers: 'sites' },
     },
     {
+      approvalId: 'p7',
+      toolName: 'browser_click',
+      input: { ref: 'ref_20' },
+      page: {
+        title: 'Shopping basket',
+        url: 'https://shop.example/basket',
+        elements: { ref: { role: 'button', name: 'Order and pay' } },
+      },
+      explanation: { category: 'network', reason: 'not_always_allowed', scope: 'browser_click', covers: 'tool' },
+    },
+    {
       approvalId: 'p4',
       toolName: 'exit_plan_mode',
       input: {},
