@@ -63,6 +63,17 @@ test.each([
   expect(existsSync(file) ? readFileSync(file, 'utf8') : undefined).toBe(after)
 })
 
+test('a list that a clone links to another file stays as it is', () => {
+  const folder = useFolder()
+  const own = join(folder, 'settings.json')
+  writeFileSync(own, '{}')
+  const clone = join(folder, 'clone')
+  mkdirSync(clone)
+  symlinkSync(own, join(clone, '.gitignore'))
+  ensureGitignored(clone)
+  expect(readFileSync(own, 'utf8')).toBe('{}')
+})
+
 test('a kept download replaces nothing, and stays in the folder for it', async () => {
   const folder = useFolder()
   const target = join(folder, 'Downloads')

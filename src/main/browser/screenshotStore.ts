@@ -1,6 +1,5 @@
 import {
   appendFileSync,
-  existsSync,
   lstatSync,
   mkdirSync,
   readdirSync,
@@ -73,7 +72,8 @@ export function deleteChatScreenshots(workspaceRoot: string, chatId: string): vo
 /** Keeps the pictures out of commits where the folder has a list of what git ignores. */
 export function ensureGitignored(workspaceRoot: string): void {
   const file = join(workspaceRoot, '.gitignore')
-  if (!existsSync(file)) return
+  // A cloned folder may link it to any other file. Git follows no such link.
+  if (!lstatSync(file, { throwIfNoEntry: false })?.isFile()) return
   const text = readFileSync(file, 'utf8')
   const isIgnored = text.split('\n').some((line) => line.trim().replaceAll(/^\/|\/$/g, '') === '.loomdesk')
   if (isIgnored) return
