@@ -27,6 +27,8 @@ test('a person signs in, their agent orders in the same tab, and only their conv
       { call: 'browser_read_page' },
       act('browser_click', 'Order'),
       act('browser_click', 'Accept'),
+      act('browser_click', 'Gift'),
+      act('browser_type', 'Pay', { text: '4711' }),
       act('browser_click', 'Large'),
       act('browser_click', 'Gift wrap'),
       act('browser_type', 'Street', { text: 'new' }),
@@ -85,6 +87,8 @@ test('a person signs in, their agent orders in the same tab, and only their conv
   await page!.getByText('I have ordered.').waitFor()
   const answers = server.requests.at(-1)!.turns.flatMap(({ results }) => results.map(({ text }) => text))
   expect(answers.filter((text) => text.includes('lies above it'))).toHaveLength(1)
+  // What has no effect is no success.
+  expect(answers.join('\n')).toMatch(/element is disabled.*no field for text/s)
   expect(answers.at(-2)).toMatch(/member gold.*size Large.*wrapped.*street new.*paid with 4711.*ordered/s)
   expect(answers.at(-1)).toContain('waits for the person')
   await page!.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()

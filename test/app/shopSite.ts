@@ -47,6 +47,7 @@ const shop = (name: string, card: string) => `<title>${name}</title>
   <label for="wrap">Gift wrap</label>
   <input aria-label="Street" value="old" onchange="console.log('street ' + this.value)">
   <iframe src="${card}"></iframe>
+  <button disabled>Gift</button>
   <button onclick="alert('Thank you')">Thanks</button>
   <div style="height:3000px"></div>
   <button onclick="console.log('ordered')">Order</button>

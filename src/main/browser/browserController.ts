@@ -673,8 +673,11 @@ interface PausedRequest {
 
 interface RemoteValue {
   type: string
+  subtype?: string
   value?: unknown
   description?: string
+  /** The first members of an object or a list. */
+  preview?: { overflow: boolean; properties: { name: string; type: string; value?: string }[] }
 }
 
 interface DescribedNode {
@@ -694,9 +697,17 @@ function describirNodo(node?: DescribedNode): string {
   return firstClass ? `${name}.${firstClass}` : name
 }
 
-function describeValue({ type, value, description }: RemoteValue): string {
+function describeValue({ type, subtype, value, description, preview }: RemoteValue): string {
   if (type === 'string') return String(value)
-  return description ?? JSON.stringify(value) ?? type
+  const isList = subtype === 'array'
+  // Others, such as errors and dates, describe themselves.
+  if (!preview || (subtype !== undefined && !isList)) return description ?? JSON.stringify(value) ?? type
+  const members = preview.properties.map((member) => {
+    const text = member.type === 'string' ? JSON.stringify(member.value) : (member.value ?? member.type)
+    return isList ? text : `${member.name}: ${text}`
+  })
+  if (preview.overflow) members.push('…')
+  return isList ? `[${members.join(', ')}]` : `{ ${members.join(', ')} }`
 }
 
 /** Tokens stand in queries. */

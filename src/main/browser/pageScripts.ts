@@ -37,6 +37,7 @@ interface PageElement {
   control?: PageElement | null
   ownerDocument: { activeElement: PageElement | null }
   closest(selector: string): PageElement | null
+  /** A document has none. */
   matches?(selector: string): boolean
   checkVisibility(): boolean
   click?(): void
@@ -87,13 +88,14 @@ declare const getComputedStyle: (element: PageElement) => { cursor: string; user
 
 /**
  * Chooses what the mouse cannot hit: an option, also of a closed list, and what has no size, such as a box that its site has
- * hidden to draw another. Answers false for anything else.
+ * hidden to draw another. Answers false for anything else, and fails where a click does nothing.
  */
 export function chooseOption(option: PageElement): boolean {
   // The page as a whole is no element.
   if (!option.matches) return false
-  if (option.matches(':disabled')) throw new Error('This element is disabled.')
   const list = option.localName === 'option' ? option.closest('select') : null
+  // Also by the group that it is in.
+  if ([option, list].some((element) => element?.matches?.(':disabled'))) throw new Error('This element is disabled.')
   if (!list) {
     const { width, height } = option.getBoundingClientRect()
     const hasSize = width > 1 && height > 1
@@ -102,7 +104,6 @@ export function chooseOption(option: PageElement): boolean {
     option.click()
     return true
   }
-  if (list.disabled) throw new Error('This list is disabled.')
   if (list.multiple) option.selected = !option.selected
   else list.selectedIndex = option.index
   for (const type of ['input', 'change']) list.dispatchEvent(new Event(type, { bubbles: true }))
@@ -137,7 +138,14 @@ export function prepareTyping(field: PageElement): 'line' | 'text' | 'value' | '
     return field.localName === 'input' ? 'line' : 'text'
   }
   field.focus()
-  if (!field.isContentEditable) return 'other'
+  if (!field.isContentEditable) {
+    // Some elements hand the focus on to a field within.
+    let inner = field.ownerDocument.activeElement
+    while (inner?.shadowRoot?.activeElement) inner = inner.shadowRoot.activeElement
+    const isField = inner && (/^(?:input|textarea)$/.test(inner.localName) || inner.isContentEditable)
+    if (!isField) throw new Error('This is no field for text.')
+    return 'other'
+  }
   getSelection().selectAllChildren(field)
   getSelection().collapseToEnd()
   return 'text'

@@ -21,7 +21,7 @@ test('a browser gives agents the tools that it has the work for, until it is swi
   const tools = createTools([])
   expect([...tools.keys()]).toEqual(['browser_read_page', 'browser_read_console', 'browser_tabs', 'browser_login'])
   expect(createTools([], { enableBrowser: false }).size).toBe(0)
-  expect(await tools.get('browser_read_page')!.execute({}, context)).toBe('- role: button')
+  expect(await tools.get('browser_read_page')!.execute(null, context)).toBe('- role: button')
   expect(await tools.get('browser_read_console')!.execute({}, context)).toBe('The console is empty.')
   expect(await createTools(['a', 'b']).get('browser_read_console')!.execute({}, context)).toBe('a\nb')
   await expect(tools.get('browser_tabs')!.execute({ action: 'move' }, context)).rejects.toThrow('action')
