@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { useFolder } from '../../../test/support/folder.ts'
 import { Downloads } from './downloads.ts'
 import { deleteChatScreenshots, ensureGitignored, saveScreenshot, sweepScreenshots } from './screenshotStore.ts'
@@ -48,6 +49,18 @@ test.each([['.loomdesk'], ['.loomdesk/screenshots'], ['.loomdesk/screenshots/cha
     expect(readdirSync(home, { recursive: true })).toEqual(before)
   },
 )
+
+test('the next start leaves the screenshots of a folder that conversations know by two names', async () => {
+  const { create, restart, root, project } = await openAgentWorld()
+  const link = join(root, 'link')
+  symlinkSync(project, link, 'junction')
+  const chats = [await create(), await create('yolo', link)]
+  const files = [...chats, 'gone'].map((chatId) =>
+    saveScreenshot({ ...picture, workspaceRoot: project, chatId, now: Date.now() }),
+  )
+  await restart()
+  await expect.poll(() => files.map((file) => existsSync(file))).toEqual([true, true, false])
+})
 
 test.each([
   ['dist', 'dist\n.loomdesk/\n'],

@@ -4,7 +4,7 @@ import { browserChannels } from '@loomdesk/ipc/areas/browser'
 import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import type { SessionManager, SessionModule, SessionRecord } from '../sessions/index.ts'
 import { createBrowserExecutors } from './browserExecutors.ts'
 import { BrowserManager, type BrowserRegistry } from './browserManager.ts'
 import { directNavigationUrl } from './directNavigation.ts'
@@ -129,7 +129,7 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
     },
     removal: {
       name: 'screenshots',
-      listTargets: ({ id, workspaceRoot }) => [JSON.stringify([workspaceRoot, id])],
+      listTargets: (session) => listFolders([session]).map((folder) => JSON.stringify([folder, session.id])),
       remove(targets) {
         for (const target of targets) {
           const [workspaceRoot, chatId] = JSON.parse(target) as [string, string]
@@ -145,10 +145,13 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
     describePage: manager.describePage.bind(manager),
     sessionModule: desktop ? sessionModule : { removal: sessionModule.removal! },
     start() {
-      const chats = Map.groupBy(sessions.store.records(), ({ workspaceRoot }) => workspaceRoot)
-      for (const [workspaceRoot, listed] of chats) {
+      // Another process may have added some.
+      const chats = sessions.store.list(true)
+      // One folder may have several names, so that the conversations of all folders count in each.
+      const liveChatIds = chats.map(({ id }) => id)
+      for (const workspaceRoot of listFolders(chats)) {
         try {
-          sweepScreenshots({ workspaceRoot, liveChatIds: listed.map(({ id }) => id), now: now() })
+          sweepScreenshots({ workspaceRoot, liveChatIds, now: now() })
         } catch (error) {
           log.warn({ err: error, workspaceRoot }, 'screenshot sweep failed')
         }
@@ -159,4 +162,9 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
       manager.disposeAll()
     },
   }
+}
+
+/** Conversations may move between their project's folder and a copy of it, and leave pictures in both. */
+function listFolders(chats: readonly Pick<SessionRecord, 'projectPath' | 'workspaceRoot'>[]): string[] {
+  return [...new Set(chats.flatMap(({ projectPath, workspaceRoot }) => [projectPath, workspaceRoot]))]
 }

@@ -42,7 +42,7 @@ export function saveScreenshot({ workspaceRoot, chatId, agentKey, pngBase64, now
 
 interface Sweep {
   workspaceRoot: string
-  /** All of this folder: the pictures of others go. */
+  /** All that there are: the pictures of others go. */
   liveChatIds: readonly string[]
   maxAgeMs?: number
   now?: number

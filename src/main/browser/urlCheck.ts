@@ -7,6 +7,8 @@ const METADATA_HOSTNAMES = new Set([
   'metadata',
   'metadata.google.internal',
   'metadata.goog',
+  'metadata.azure.internal',
+  'metadata.tencentyun.com',
   'instance-data',
   'instance-data.ec2.internal',
   '169.254.169.254',
