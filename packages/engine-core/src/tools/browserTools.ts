@@ -154,7 +154,7 @@ export function createBrowserTools(executors: Partial<BrowserExecutors>): (Agent
       createBrowserTool({
         name: 'browser_tabs',
         description:
-          'List the tabs of the browser, open another one of your own, bring one of yours into view or close it. You act on the one in view if it is yours.',
+          'List the tabs of the browser, open another one of your own, bring one of yours into view or close it. You act on the one in view if it is yours. A link may have opened another one for you.',
         inputSchema: TabsInput,
         execute: ({ action, tabId }, context) => browserTabs(action, tabId, context),
       }),

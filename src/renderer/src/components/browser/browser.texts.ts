@@ -52,6 +52,14 @@ const en = {
     keep: 'Keep',
     drop: 'Discard',
     kept: 'Saved',
+    ask: {
+      click: 'Click in this page?',
+      open: 'Open this page?',
+      picture: 'Take a picture of this page?',
+      read: 'Read this page?',
+      readConsole: 'Read the console of this page?',
+      type: 'Fill in this field?',
+    },
     roles: {
       button: 'Button',
       checkbox: 'Checkbox',
@@ -127,6 +135,14 @@ const es: typeof en = {
     keep: 'Conservar',
     drop: 'Descartar',
     kept: 'Guardado',
+    ask: {
+      click: '¿Hacer clic en esta página?',
+      open: '¿Abrir esta página?',
+      picture: '¿Hacer una captura de esta página?',
+      read: '¿Leer esta página?',
+      readConsole: '¿Leer la consola de esta página?',
+      type: '¿Rellenar este campo?',
+    },
     roles: {
       button: 'Botón',
       checkbox: 'Casilla',

@@ -122,7 +122,8 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   if (owner === 'unknown') return t('approval.titles.tool', { tool })
   if (owner) return t('approval.titles.toolOf', { tool, owner: owner.replace(/^\w+:/, '') })
   if (explanation.plan !== undefined) return t('approval.titles.plan')
-  const { question, target } = getToolPresenter(toolName)
+  const { target } = getToolPresenter(toolName)
+  const question = findQuestion(toolName)
   const name = isRecord(input) && typeof input.name === 'string' ? showHiddenCharacters(input.name) : ''
   const ownQuestion = question && t(question, { target: target?.(input), name })
   // What a command is run for says more, such as a job that may go on for days.
@@ -132,6 +133,11 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   if (reason === 'outside_scope' && access) return t(`approval.titles.${access}`)
   if ((toolName === 'editor' || toolName === 'apply_patch') && isRecord(input)) return t('approval.titles.edit')
   return ownQuestion ?? t('approval.titles.tool', { tool })
+}
+
+function findQuestion(toolName: string) {
+  const { question } = getToolPresenter(toolName)
+  return typeof question === 'function' ? question(toolName) : question
 }
 
 function useReason(explanation: ApprovalExplanation): string {
@@ -272,7 +278,7 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
 function CallArguments({ request: { toolName, owner, input, explanation } }: { request: ApprovalRequest }) {
   const fields = listArguments(input)
   // "Read files?" needs no "files:" below it.
-  const isNamedByTitle = !owner && fields.length === 1 && getToolPresenter(toolName).question !== undefined
+  const isNamedByTitle = !owner && fields.length === 1 && findQuestion(toolName) !== undefined
   const isToldByPath = explanation.access === 'read' && fields.flatMap(([, value]) => value).length === 1
   if (isToldByPath || fields.length === 0) return null
   return (

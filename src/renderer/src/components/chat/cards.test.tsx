@@ -161,7 +161,7 @@ test.each<[string, ApprovalEvent, string]>([
         page: { title: 'Shop', url: 'https://a.org/b', elements: { ref: { role: 'textbox', name: 'Your name' } } },
       },
     ),
-    'Text field Your nameShop · https://a.org/btext: Anna',
+    'Text field Your nameShop · https://a.org/bAnna',
   ],
   [
     "whose tool it is, and all that it gets, when it has another tool's name",

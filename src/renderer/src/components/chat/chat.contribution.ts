@@ -1,4 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
+import type { ParseKeys } from 'i18next'
 import {
   Bot,
   ChartNoAxesColumn,
@@ -18,6 +19,15 @@ import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { nameSites } from '../ui/webPages.ts'
 import { chatActions } from './chatActions.ts'
 import { quoteQuestions } from './quoteQuestions.ts'
+
+const browserQuestions: Record<string, ParseKeys> = {
+  browser_click: 'browser.ask.click',
+  browser_navigate: 'browser.ask.open',
+  browser_read_console: 'browser.ask.readConsole',
+  browser_read_page: 'browser.ask.read',
+  browser_screenshot: 'browser.ask.picture',
+  browser_type: 'browser.ask.type',
+}
 
 contribute('chat', {
   Transcript: lazyPiece(async () => (await import('./Transcript.tsx')).Transcript),
@@ -109,6 +119,7 @@ contribute('chat', {
         if (!target) return { key: 'chat.actionOpenPage' }
         return { key: 'chat.actionOpening', values: { target: URL.parse(target)?.host || target } }
       },
+      question: (tool) => browserQuestions[tool],
       done: 'work.browser',
     },
     tools: { names: /^tool_search$/, icon: ListChecks, action: 'chat.actionFindTools', done: 'work.tools' },

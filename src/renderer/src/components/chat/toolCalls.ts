@@ -119,8 +119,8 @@ export function describeCall(toolName: string, given: unknown): Pick<BashEvent, 
 
   const value = Object.values(input)
     .flat()
-    // An id tells people nothing.
-    .find((member) => typeof member === 'string' && !/^[\da-f-]{36}$/.test(member))
+    // An id tells people nothing, nor does a reference to an element or a tab.
+    .find((member) => typeof member === 'string' && !/^(?:[\da-f-]{36}|(?:ref|pick|tab)_[\d_]+)$/.test(member))
   return { toolName, command: typeof value === 'string' ? value : '' }
 }
 

@@ -193,6 +193,7 @@ describe('a tool call', () => {
     ['recall', { limit: 3, topic: 'tests' }, 'recall: tests'],
     ['search_codebase', { queries: ['discount', 'total'] }, 'Searching files: discount'],
     ['read_files', { files: [{ path: 'a.txt' }, { path: 'b.txt' }] }, 'Reading files: a.txt, b.txt'],
+    ['browser_type', { ref: 'ref_20', text: 'Anna' }, 'Browsing: Anna'],
     ['wait', { ms: 3, id: '035010b8-ebd8-4969-903d-4a330e419613' }, 'wait'],
     [
       'fetch_web_content',

@@ -63,7 +63,7 @@ function nameAllowance(t: TFunction, allowance: SessionAllowance): string {
   }
   const { toolName: tool, owner, commandPattern: subject, isStep } = allowance
   if (subject !== undefined) {
-    const isSite = getToolPresenter(tool).category === 'web'
+    const isSite = /^(?:web|browser)$/.test(getToolPresenter(tool).category)
     return isSite ? t('approval.covers.sites', { sites: subject }) : subject
   }
   return isStep ? t('permissions.steps', { tool }) : nameToolWork(t, tool, owner)

@@ -141,6 +141,7 @@ test('what was allowed for the session is named, and goes when it is taken back'
     file,
     { toolName: 'deploy', owner: 'plugin:ops', isStep: true },
     { toolName: 'fetch_web_content', commandPattern: 'a.org' },
+    { toolName: 'browser_navigate', commandPattern: 'localhost:3000' },
   ]
   bridge.answer({
     'permission:sessionAllowedRevoke': ({ allowance, sessionId }) => {
@@ -153,6 +154,7 @@ test('what was allowed for the session is named, and goes when it is taken back'
   await waitFor(() => expect(screen.queryByText('reading /etc/hosts')).toBeNull())
   expect(screen.getByText('steps of deploy that you have confirmed')).toBeTruthy()
   expect(screen.getByText('reading pages of a.org')).toBeTruthy()
+  expect(screen.getByText('reading pages of localhost:3000')).toBeTruthy()
 })
 
 test('rules for commands are added once, without blanks around them, and removed', async () => {
