@@ -6,16 +6,12 @@ const LARGE_PNG_BYTES = 300_000
 /** Without a new picture for that long, the page is at rest. */
 const REST_MS = 250
 const RETRY_MS = 100
-
-interface Picture {
-  data: Buffer
-  /** By which the browser knows it. */
-  sessionId: number
-}
+/** While the window draws one picture, the next is on its way. */
+const MAX_AHEAD = 2
 
 /**
- * Sends pictures of one page after the other, the next one when the last is drawn: a slow window gets fewer, never old ones.
- * They are PNG, as JPEG washes out coloured text, and JPEG while what moves would make them too large.
+ * Sends pictures of one page after the other, as fast as the window draws them: a slow one gets fewer, never old ones. They are
+ * PNG, as JPEG washes out coloured text, and JPEG while what moves would make them too large.
  */
 export class PagePictures {
   readonly #send: (picture: Uint8Array) => void
@@ -25,9 +21,12 @@ export class PagePictures {
   #largeInRow = 0
   #lastAt = 0
   #resting: NodeJS.Timeout | undefined
-  #isDrawing = false
-  /** It waits until the window has drawn the one before. Meanwhile the browser makes no other. */
-  #next: Picture | undefined
+  /** So many pictures the window has not drawn yet. */
+  #ahead = 0
+  /** The latest, where the window is behind. */
+  #next: Buffer | undefined
+  /** Of the pictures since the last that was sent. While two are open, the browser leaves out all others. */
+  #acknowledgements: number[] = []
 
   constructor(send: (picture: Uint8Array) => void) {
     this.#send = send
@@ -62,7 +61,7 @@ export class PagePictures {
   }
 
   drawn(): void {
-    this.#isDrawing = false
+    if (this.#ahead > 0) this.#ahead--
     const next = this.#next
     this.#next = undefined
     if (next) this.#deliver(next)
@@ -72,7 +71,7 @@ export class PagePictures {
     clearTimeout(this.#resting)
     this.#stop()
     this.#stop = () => {}
-    this.#isDrawing = false
+    this.#ahead = 0
     this.#next = undefined
   }
 
@@ -80,6 +79,7 @@ export class PagePictures {
     this.#format = format
     this.#largeInRow = 0
     this.#next = undefined
+    this.#acknowledgements = []
     view.send('Page.startScreencast', { format, quality: 85 }).catch(() => {
       // For a moment a page that leads elsewhere has nothing to show.
       setTimeout(() => {
@@ -88,32 +88,36 @@ export class PagePictures {
     })
   }
 
-  #change(format: 'png' | 'jpeg'): void {
+  #beginAgain(format: 'png' | 'jpeg'): void {
     const view = this.#view
-    if (!view || format === this.#format) return
+    if (!view) return
     view.send('Page.stopScreencast').catch(() => {})
     this.#begin(view, format)
   }
 
-  #deliver({ data, sessionId }: Picture): void {
-    this.#isDrawing = true
-    this.#send(data)
-    this.#view?.send('Page.screencastFrameAck', { sessionId }).catch(() => {})
+  #deliver(picture: Buffer): void {
+    this.#ahead++
+    this.#send(picture)
+    for (const sessionId of this.#acknowledgements.splice(0)) {
+      this.#view?.send('Page.screencastFrameAck', { sessionId }).catch(() => {})
+    }
   }
 
   #take({ data, sessionId }: { data: string; sessionId: number }): void {
-    const picture = { data: Buffer.from(data, 'base64'), sessionId }
-    if (this.#isDrawing) this.#next = picture
-    else this.#deliver(picture)
+    const picture = Buffer.from(data, 'base64')
+    this.#acknowledgements.push(sessionId)
+    if (this.#ahead < MAX_AHEAD) this.#deliver(picture)
+    else this.#next = picture
     const now = performance.now()
     const isMoving = now - this.#lastAt < REST_MS
     this.#lastAt = now
-    if (this.#format === 'png') {
-      this.#largeInRow = isMoving && picture.data.length > LARGE_PNG_BYTES ? this.#largeInRow + 1 : 0
-      if (this.#largeInRow >= FILM_PICTURES) this.#change('jpeg')
-    } else {
-      clearTimeout(this.#resting)
-      this.#resting = setTimeout(() => this.#change('png'), REST_MS).unref()
+    clearTimeout(this.#resting)
+    // The browser leaves out what comes too fast, which may be the last picture. Beginning again brings it, and as PNG.
+    if (isMoving || this.#format === 'jpeg') {
+      this.#resting = setTimeout(() => this.#beginAgain('png'), REST_MS).unref()
     }
+    if (this.#format === 'jpeg') return
+    this.#largeInRow = isMoving && picture.length > LARGE_PNG_BYTES ? this.#largeInRow + 1 : 0
+    if (this.#largeInRow >= FILM_PICTURES) this.#beginAgain('jpeg')
   }
 }

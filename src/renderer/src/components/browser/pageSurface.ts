@@ -85,19 +85,23 @@ export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onFi
   const askForNext = () => {
     if (!ending.signal.aborted) void invoke('browser:drawn', { sessionId })
   }
-  const stopPictures = onPicture(async (data) => {
-    try {
-      const picture = await createImageBitmap(new Blob([data]))
-      if (canvas.width !== picture.width) canvas.width = picture.width
-      if (canvas.height !== picture.height) canvas.height = picture.height
-      context.drawImage(picture, 0, 0)
-      picture.close()
-    } finally {
-      // Only now the next one may come: a slow window gets fewer pictures, never old ones, and one that nobody sees none.
+  const draw = (picture: ImageBitmap) => {
+    if (canvas.width !== picture.width) canvas.width = picture.width
+    if (canvas.height !== picture.height) canvas.height = picture.height
+    context.drawImage(picture, 0, 0)
+    picture.close()
+  }
+  let last: Promise<void> | undefined
+  const stopPictures = onPicture((data) => {
+    // Two are read at a time, and the second may be ready first.
+    const reading = Promise.allSettled([createImageBitmap(new Blob([data])), last])
+    last = reading.then(([picture]) => {
+      if (picture.status === 'fulfilled') draw(picture.value)
+      // Only now another one may come: a slow window gets fewer pictures, never old ones, and one that nobody sees none.
       if (document.hidden)
         document.addEventListener('visibilitychange', askForNext, { once: true, signal: ending.signal })
       else askForNext()
-    }
+    })
   })
 
   const readMouse = (type: PageMouseInput['type'], event: MouseEvent): PageMouseInput => {
