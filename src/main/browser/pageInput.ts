@@ -26,19 +26,21 @@ export class PageInput {
     this.#controller = controller
   }
 
-  mouse(input: MouseInput): Promise<PageReaction> {
-    return this.#inTurn(async () => {
-      const isMove = input.type === 'mouseMoved'
+  async mouse(input: MouseInput): Promise<PageReaction> {
+    const isMove = input.type === 'mouseMoved'
+    const reaction = await this.#inTurn(async () => {
       if (!isMove) this.#controller.driver = 'person'
       if (input.type === 'mousePressed' && input.button === 'left' && !this.#controller.isPicking) {
-        const { field } = await this.#readPlace(input)
+        const { field } = await this.#readPlace(input, true)
         // The page would open its list where nobody sees it.
         if (field) return { field }
       }
       this.#send('Input.dispatchMouseEvent', input)
       if (!isMove) this.#keySession = undefined
-      return isMove ? { cursor: (await this.#readPlace(input)).cursor } : {}
+      return {}
     })
+    // What the person does next does not wait for the pointer's shape.
+    return isMove ? { cursor: (await this.#readPlace(input, false)).cursor } : reaction
   }
 
   key(input: KeyInput): Promise<PageReaction> {
@@ -46,7 +48,7 @@ export class PageInput {
       this.#controller.driver = 'person'
       const opensList = input.key === ' ' || (input.key === 'ArrowDown' && input.modifiers === 1)
       if (opensList && input.type !== 'keyUp') {
-        const { field } = await this.#readPlace()
+        const { field } = await this.#readPlace(undefined, true)
         if (field) return { field }
       }
       if (input.type !== 'keyUp') this.#controller.protection.watch.followPerson(input.key, input.text)
@@ -85,10 +87,10 @@ export class PageInput {
     await this.#controller.frames.evaluateField(setValue, value)
   }
 
-  async #readPlace(place?: MouseInput): Promise<PageReaction> {
+  async #readPlace(place: MouseInput | undefined, isOpening: boolean): Promise<PageReaction> {
     const { frames } = this.#controller
     const at = place && { x: place.x, y: place.y }
-    const found = withTimeout(frames.evaluate(readPlace, at), BUSY_MS, 'The page is busy.')
+    const found = withTimeout(frames.evaluate(readPlace, at, isOpening), BUSY_MS, 'The page is busy.')
     const reaction: PageReaction = await found.catch(() => ({}))
     if (reaction.field) await frames.evaluateField(focusField)
     return reaction

@@ -189,10 +189,10 @@ export function focusField(field: PageElement): void {
 }
 
 /**
- * What the window has to know of a place in the page: the pointer's shape, and the field whose list or calendar would open
- * outside of the picture. Without a place, it is about the field that has the focus.
+ * What the window has to know of a place in the page: the pointer's shape, and where the person opens something, the field whose
+ * list or calendar would be outside of the picture. Without a place, it is about the field that has the focus.
  */
-export function readPlace(place?: { x: number; y: number }) {
+export function readPlace(place: { x: number; y: number } | undefined, isOpening: boolean) {
   let root = document
   let [left, top] = [0, 0]
   let element: PageElement | null = null
@@ -216,11 +216,9 @@ export function readPlace(place?: { x: number; y: number }) {
   // The text of a date is changed in its place. Only the sign behind it opens the calendar.
   const isOnSign = !place || place.x - left > x + width - 28
   const opens = isList || (element.localName === 'input' && (element.type === 'color' || (isCalendar && isOnSign)))
-  if (isField && opens) (globalThis as { field?: PageElement }).field = element
-  return {
-    cursor: readCursor(element),
-    field: isField && opens ? describeField(element) : undefined,
-  }
+  if (!isOpening || !isField || !opens) return { cursor: readCursor(element) }
+  ;(globalThis as { field?: PageElement }).field = element
+  return { cursor: readCursor(element), field: describeField(element) }
 
   function describeField(field: PageElement) {
     return {
