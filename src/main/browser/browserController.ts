@@ -290,8 +290,9 @@ export class BrowserController {
     await this.view.send('DOM.setFileInputFiles', { files, backendNodeId }, sessionId)
   }
 
-  /** Nobody sees the page any more who could answer. */
+  /** Nobody sees the page any more who could answer, or point at something. */
   leaveView(): void {
+    this.cancelPickElement()
     if (this.#dialog) void this.#answerAlone(this.#dialog)
     this.#refuseSignIns()
   }

@@ -12,6 +12,7 @@ import { focusComposer } from '../sessions/focusComposer.ts'
 import { Button, ClosableTabs, IconButton, Spinner } from '../ui/index.ts'
 import { addElement, sendMark } from './addToDraft.ts'
 import { BrowserToolbar } from './BrowserToolbar.tsx'
+import { focusBrowser, focusPage, holdBrowser } from './focusBrowser.ts'
 import { PageAnnotator } from './PageAnnotator.tsx'
 import { PageQuestion, SignInQuestion } from './PageQuestion.tsx'
 import { PageView } from './PageView.tsx'
@@ -24,30 +25,46 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
   const { keybindings } = useWorkspaceKeybindings()
   const { tabs, downloads } = useStore(tabsOf(sessionId))
   const [isPicking, setPicking] = useState(false)
-  const [frozen, setFrozen] = useState<string>()
+  /** The page on which the person draws. */
+  const [frozen, setFrozen] = useState<{ pngBase64: string; tabId: string; url: string }>()
   const [isSaving, setSaving] = useState(false)
   const tab = tabs.find(({ isVisible }) => isVisible)
   const run = (work: Promise<unknown>) => void tellFailure(work, t('browser.failed'))
 
+  const navigate = async (url: string) => {
+    if (!tab) await invoke('browser:tabCreate', { sessionId })
+    focusPage()
+    await invoke('browser:navigate', { sessionId, url })
+  }
+  const openTab = async () => {
+    await invoke('browser:tabCreate', { sessionId })
+    focusBrowser()
+  }
+  const answer = (accept: boolean, text?: string) => run(invoke('browser:answerDialog', { sessionId, accept, text }))
+  const stopPicking = () => invoke('browser:cancelPickElement', { sessionId })
   const pick = async () => {
     if (isPicking) {
-      await invoke('browser:cancelPickElement', { sessionId })
+      await stopPicking()
       return
     }
     setPicking(true)
     try {
       const element = await invoke('browser:pickElement', { sessionId })
-      if (element) addElement(sessionId, element)
+      if (!element) return
+      addElement(sessionId, element)
+      focusComposer(sessionId)
     } finally {
       setPicking(false)
     }
   }
-  const mark = async () => setFrozen((await invoke('browser:screenshot', { sessionId })).pngBase64)
-  const send = async (pngBase64: string) => {
+  const mark = async ({ tabId, url }: BrowserTab) =>
+    setFrozen({ ...(await invoke('browser:screenshot', { sessionId })), tabId, url })
+  const send = async (pngBase64: string, url: string) => {
     setSaving(true)
     try {
-      await sendMark(sessionId, pngBase64, tab?.url)
+      await sendMark(sessionId, pngBase64, url)
       setFrozen(undefined)
+      focusComposer(sessionId)
     } finally {
       setSaving(false)
     }
@@ -62,8 +79,20 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
   }
   const nameOf = ({ title, hasOwnTitle, url }: BrowserTab) =>
     hasOwnTitle || !/^(about:blank)?$/.test(url) ? title : t('browser.newTab')
+  const isMarking = frozen !== undefined && frozen.tabId === tab?.tabId
+  const stopMarking = () => {
+    setFrozen(undefined)
+    focusBrowser()
+  }
   /** Every other key is for the page. */
   const leave = (event: KeyboardEvent) => {
+    if (event.key === 'Escape' && (isMarking || tab?.dialog || isPicking)) {
+      event.stopPropagation()
+      if (isMarking) stopMarking()
+      else if (tab?.dialog) answer(tab.dialog.type === 'alert')
+      else run(stopPicking())
+      return
+    }
     if (!keybindings.browser || shortcutFromKeyboardEvent(event.nativeEvent) !== keybindings.browser) return
     event.preventDefault()
     event.stopPropagation()
@@ -71,7 +100,7 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
   }
 
   return (
-    <div className="flex h-full flex-col bg-canvas" onKeyDownCapture={leave}>
+    <div ref={holdBrowser} data-browser className="flex h-full flex-col bg-canvas" onKeyDownCapture={leave}>
       <ClosableTabs
         label={t('browser.tabs')}
         tabs={tabs.map((one) => ({ id: one.tabId, name: nameOf(one), title: one.url, mark: <TabMark tab={one} /> }))}
@@ -80,19 +109,15 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
         onChoose={(tabId) => run(invoke('browser:tabSelect', { sessionId, tabId }))}
         onClose={(tabId) => run(invoke('browser:tabClose', { sessionId, tabId }))}
       >
-        <IconButton
-          icon={Plus}
-          label={t('browser.newTab')}
-          onClick={() => run(invoke('browser:tabCreate', { sessionId }))}
-        />
+        <IconButton icon={Plus} label={t('browser.newTab')} onClick={() => run(openTab())} />
       </ClosableTabs>
       <BrowserToolbar
         tab={tab}
         isPicking={isPicking}
-        onNavigate={(url) => run(invoke('browser:navigate', { sessionId, url }))}
+        onNavigate={(url) => run(navigate(url))}
         onStep={(step) => run(invoke(`browser:${step}`, { sessionId }))}
         onPick={() => void tellFailure(pick(), t('browser.pickFailed'))}
-        onMark={() => void tellFailure(mark(), t('browser.markCaptureFailed'))}
+        onMark={() => void tellFailure(mark(tab!), t('browser.markCaptureFailed'))}
         onResize={(size) => run(invoke('browser:setSize', { sessionId, size }))}
         onRename={() => run(rename())}
         onNameAfterPage={() => run(invoke('browser:tabRename', { sessionId, tabId: tab!.tabId, title: '' }))}
@@ -104,11 +129,7 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
           <p className="p-4 text-pretty text-muted">{t('browser.empty')}</p>
         )}
         {tab?.dialog && (
-          <PageQuestion
-            dialog={tab.dialog}
-            host={URL.parse(tab.url)?.host || tab.title}
-            onAnswer={(accept, text) => run(invoke('browser:answerDialog', { sessionId, accept, text }))}
-          />
+          <PageQuestion dialog={tab.dialog} host={URL.parse(tab.url)?.host || tab.title} onAnswer={answer} />
         )}
         {tab?.signInOrigin !== undefined && !tab.dialog && (
           <SignInQuestion
@@ -119,12 +140,12 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
             }
           />
         )}
-        {frozen !== undefined && (
+        {isMarking && (
           <PageAnnotator
-            pngBase64={frozen}
+            pngBase64={frozen.pngBase64}
             isSaving={isSaving}
-            onSend={(png) => void tellFailure(send(png), t('browser.markSaveFailed'))}
-            onClose={() => setFrozen(undefined)}
+            onSend={(png) => void tellFailure(send(png, frozen.url), t('browser.markSaveFailed'))}
+            onClose={stopMarking}
           />
         )}
       </div>

@@ -3,6 +3,7 @@ import { ArrowLeft, ArrowRight, EllipsisVertical, MousePointerClick, PenLine, Ro
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import {
+  cn,
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
@@ -54,12 +55,12 @@ export function BrowserToolbar({ tab, isPicking, ...on }: BrowserToolbarProps) {
         onClick={() => on.onStep('goForward')}
       />
       <IconButton icon={RotateCw} label={t('browser.reload')} disabled={!url} onClick={() => on.onStep('reload')} />
-      {/* Another page brings its own address, whatever was typed. */}
-      <AddressField key={`${tab?.tabId} ${url}`} url={url} onNavigate={on.onNavigate} />
+      <AddressField key={tab?.tabId} url={url} onNavigate={on.onNavigate} />
       <IconButton
         icon={MousePointerClick}
         label={t(isPicking ? 'browser.pickCancel' : 'browser.pick')}
         aria-pressed={isPicking}
+        className={cn(isPicking && 'bg-fg/10 text-fg')}
         disabled={!url}
         onClick={on.onPick}
       />
@@ -99,25 +100,39 @@ export function BrowserToolbar({ tab, isPicking, ...on }: BrowserToolbarProps) {
 
 function AddressField({ url, onNavigate }: { url: string; onNavigate(url: string): void }) {
   const { t } = useTranslation()
-  const [typed, setTyped] = useState(url)
+  /** Undefined as long as the field shows where the page is. */
+  const [typed, setTyped] = useState<string>()
+  const [isEditing, setEditing] = useState(false)
+  const [lastUrl, setLastUrl] = useState(url)
+  if (url !== lastUrl) {
+    setLastUrl(url)
+    // A page may lead elsewhere while the person types.
+    if (!isEditing) setTyped(undefined)
+  }
   return (
     <form
       className="min-w-0 flex-1"
       onSubmit={(event) => {
         event.preventDefault()
-        if (typed.trim()) onNavigate(readTypedAddress(typed))
+        const address = (typed ?? url).trim()
+        if (address) onNavigate(readTypedAddress(address))
       }}
     >
       <Input
+        data-autofocus={url ? undefined : true}
         aria-label={t('browser.address')}
         placeholder={t('browser.address')}
         autoComplete="off"
         spellCheck={false}
-        value={typed}
+        value={typed ?? url}
         onChange={(event) => setTyped(event.target.value)}
-        onFocus={(event) => event.target.select()}
+        onFocus={(event) => {
+          event.target.select()
+          setEditing(true)
+        }}
+        onBlur={() => setEditing(false)}
         onKeyDown={(event) => {
-          if (event.key === 'Escape') setTyped(url)
+          if (event.key === 'Escape') setTyped(undefined)
         }}
       />
     </form>

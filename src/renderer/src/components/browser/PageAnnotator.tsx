@@ -1,7 +1,7 @@
 import { ArrowUpRight, Circle, Square, Spline, Trash2, Undo2 } from 'lucide-react'
 import { useEffect, useRef, useState, type PointerEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, cn, IconButton } from '../ui/index.ts'
+import { Button, cn, IconButton, takeFocus } from '../ui/index.ts'
 import {
   drawStroke,
   extendStroke,
@@ -69,7 +69,7 @@ export function PageAnnotator({ pngBase64, isSaving, onSend, onClose }: PageAnno
   }
 
   return (
-    <div className="absolute inset-0 z-10 flex flex-col bg-canvas">
+    <div ref={takeFocus} tabIndex={-1} className="absolute inset-0 z-10 flex flex-col bg-canvas outline-none">
       <div className="flex min-h-11 flex-wrap items-center gap-1 border-b border-border px-3 py-1">
         {MARK_TOOLS.map((name) => (
           <IconButton

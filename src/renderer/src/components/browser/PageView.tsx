@@ -43,6 +43,7 @@ export function PageView({ sessionId, tab }: { sessionId: string; tab: BrowserTa
       <canvas ref={canvas} className={width === undefined ? 'size-full' : 'max-h-full max-w-full'} />
       <textarea
         ref={keys}
+        data-autofocus={/^(about:blank)?$/.test(tab.url) ? undefined : true}
         aria-label={t('browser.page')}
         data-global-shortcuts-disabled
         autoCapitalize="off"

@@ -1,6 +1,7 @@
 import { Globe } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
+import { focusBrowser } from './focusBrowser.ts'
 
 contribute('browser', {
   commands: {
@@ -11,7 +12,10 @@ contribute('browser', {
       in: ['session'],
       windowOnly: true,
       when: ({ session }) => session !== null,
-      run: ({ openPanel }) => openPanel('browser'),
+      run({ openPanel }) {
+        openPanel('browser')
+        focusBrowser()
+      },
     },
   },
   panelTabs: [

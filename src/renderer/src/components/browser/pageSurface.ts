@@ -91,17 +91,18 @@ export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onFi
     context.drawImage(picture, 0, 0)
     picture.close()
   }
+  const show = async (data: ArrayBuffer, last: Promise<void> | undefined) => {
+    // Two are read at a time, and the second may be ready first.
+    const [picture] = await Promise.allSettled([createImageBitmap(new Blob([data])), last])
+    if (picture.status === 'fulfilled') draw(picture.value)
+    // Only now another one may come: a slow window gets fewer pictures, never old ones, and one that nobody sees none.
+    if (document.hidden)
+      document.addEventListener('visibilitychange', askForNext, { once: true, signal: ending.signal })
+    else askForNext()
+  }
   let last: Promise<void> | undefined
   const stopPictures = onPicture((data) => {
-    // Two are read at a time, and the second may be ready first.
-    const reading = Promise.allSettled([createImageBitmap(new Blob([data])), last])
-    last = reading.then(([picture]) => {
-      if (picture.status === 'fulfilled') draw(picture.value)
-      // Only now another one may come: a slow window gets fewer pictures, never old ones, and one that nobody sees none.
-      if (document.hidden)
-        document.addEventListener('visibilitychange', askForNext, { once: true, signal: ending.signal })
-      else askForNext()
-    })
+    last = show(data, last)
   })
 
   const readMouse = (type: PageMouseInput['type'], event: MouseEvent): PageMouseInput => {

@@ -1,0 +1,23 @@
+let pane: HTMLElement | null = null
+let isAwaited = false
+
+/** Lets the person go on in the page, or enter an address where there is none yet. */
+export function focusBrowser(): void {
+  isAwaited = pane === null
+  focusIn('[data-autofocus]')
+}
+
+/** Also in one that is only about to load. */
+export function focusPage(): void {
+  focusIn('textarea')
+}
+
+/** For the element of the pane, which may still be on its way when the person wants to go there. */
+export function holdBrowser(element: HTMLElement | null): void {
+  pane = element
+  if (element && isAwaited) focusBrowser()
+}
+
+function focusIn(selector: string): void {
+  pane?.querySelector<HTMLElement>(selector)?.focus({ preventScroll: true })
+}
