@@ -16,7 +16,7 @@ import { focusBrowser, focusPage, holdBrowser } from './focusBrowser.ts'
 import { PageAnnotator } from './PageAnnotator.tsx'
 import { PageQuestion, SignInQuestion } from './PageQuestion.tsx'
 import { PageView } from './PageView.tsx'
-import { tabsOf } from './sessionTabs.ts'
+import { isEmpty, tabsOf } from './sessionTabs.ts'
 
 /** The browser of a session: its agents' tabs and the person's, which all of them can use. */
 export function BrowserPane({ sessionId }: { sessionId: string }) {
@@ -77,8 +77,7 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
     const { path } = await invoke('browser:keepDownload', { sessionId, downloadId })
     pushToast({ title: t('browser.kept'), description: path })
   }
-  const nameOf = ({ title, hasOwnTitle, url }: BrowserTab) =>
-    hasOwnTitle || !/^(about:blank)?$/.test(url) ? title : t('browser.newTab')
+  const nameOf = (tab: BrowserTab) => (tab.hasOwnTitle || !isEmpty(tab) ? tab.title : t('browser.newTab'))
   const isMarking = frozen !== undefined && frozen.tabId === tab?.tabId
   const stopMarking = () => {
     setFrozen(undefined)

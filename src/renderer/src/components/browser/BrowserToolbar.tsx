@@ -15,6 +15,7 @@ import {
   IconButton,
   Input,
 } from '../ui/index.ts'
+import { isEmpty } from './sessionTabs.ts'
 import { readTypedAddress } from './typedAddress.ts'
 
 const sizes = {
@@ -39,7 +40,7 @@ export interface BrowserToolbarProps {
 
 export function BrowserToolbar({ tab, isPicking, ...on }: BrowserToolbarProps) {
   const { t } = useTranslation()
-  const url = tab?.url === 'about:blank' ? '' : (tab?.url ?? '')
+  const url = tab && !isEmpty(tab) ? tab.url : ''
   return (
     <div className="flex h-11 shrink-0 items-center gap-1 border-b border-border px-3">
       <IconButton

@@ -3,8 +3,10 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { getDroppedFilePath, invoke, onEvent } from '../../ipc/index.ts'
 import { tellFailure, useConfigValue } from '../../store/index.ts'
+import { cn } from '../ui/index.ts'
 import { OpenField } from './OpenField.tsx'
 import { showPage } from './pageSurface.ts'
+import { isEmpty } from './sessionTabs.ts'
 
 /** The page in view, which can be used as in any browser. */
 export function PageView({ sessionId, tab }: { sessionId: string; tab: BrowserTab }) {
@@ -40,10 +42,14 @@ export function PageView({ sessionId, tab }: { sessionId: string; tab: BrowserTa
 
   return (
     <div ref={place} className="relative flex h-full items-start justify-center overflow-hidden bg-sunken">
-      <canvas ref={canvas} className={width === undefined ? 'size-full' : 'max-h-full max-w-full'} />
+      <canvas
+        ref={canvas}
+        // There are no pictures of an empty page, and the last one is of another tab.
+        className={cn(width === undefined ? 'size-full' : 'max-h-full max-w-full', isEmpty(tab) && 'invisible')}
+      />
       <textarea
         ref={keys}
-        data-autofocus={/^(about:blank)?$/.test(tab.url) ? undefined : true}
+        data-autofocus={isEmpty(tab) ? undefined : true}
         aria-label={t('browser.page')}
         data-global-shortcuts-disabled
         autoCapitalize="off"

@@ -13,6 +13,11 @@ export const tabsOf = storePerKey((sessionId) => {
   return store
 })
 
+/** Nothing has been opened in it yet. */
+export function isEmpty({ url }: BrowserTab): boolean {
+  return /^(about:blank)?$/.test(url)
+}
+
 function follow(sessionId: string, store: Store<SessionTabs>): () => void {
   const change = (part: Partial<SessionTabs>) => store.set({ ...store.getState(), ...part })
   invoke('browser:tabList', { sessionId }).then(change, () => {})
