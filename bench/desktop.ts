@@ -113,12 +113,14 @@ export class Desktop {
       },
     })
     this.#started.push(child)
-    const browser = await chromium.connectOverCDP(await this.#findDevTools(startedAt))
+    const devToolsUrl = await this.#findDevTools(startedAt)
+    const browser = await chromium.connectOverCDP(devToolsUrl)
     const [context] = browser.contexts()
     const page = context!.pages()[0] ?? (await context!.waitForEvent('page'))
     return {
       startedAt,
       page,
+      devToolsUrl,
       processId: child.pid!,
       async close() {
         const ended = once(child, 'exit')
@@ -153,6 +155,7 @@ export class Desktop {
 export interface RunningDesktop {
   startedAt: number
   page: Page
+  devToolsUrl: string
   processId: number
   close(): Promise<void>
 }
