@@ -4,6 +4,7 @@ import { Plus } from 'lucide-react'
 import { useState, type KeyboardEvent } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { shortcutFromKeyboardEvent } from '../../contributions/keybindings.ts'
+import { hasRoomForPanel } from '../../contributions/useIsPhone.ts'
 import { useWorkspaceKeybindings } from '../../contributions/useWorkspaceKeybindings.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
@@ -21,7 +22,7 @@ import { isEmpty, tabsOf } from './sessionTabs.ts'
 /** The browser of a session: its agents' tabs and the person's, which all of them can use. */
 export function BrowserPane({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
-  const { ask } = useWorkbench()
+  const { ask, togglePanel } = useWorkbench()
   const { keybindings } = useWorkspaceKeybindings()
   const { tabs, downloads } = useStore(tabsOf(sessionId))
   const [isPicking, setPicking] = useState(false)
@@ -31,6 +32,11 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
   const tab = tabs.find(({ isVisible }) => isVisible)
   const run = (work: Promise<unknown>) => void tellFailure(work, t('browser.failed'))
 
+  const goToMessage = () => {
+    if (hasRoomForPanel()) focusComposer(sessionId)
+    // It lies over the message.
+    else togglePanel()
+  }
   const navigate = async (url: string) => {
     if (!tab) await invoke('browser:tabCreate', { sessionId })
     focusPage()
@@ -52,7 +58,7 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
       const element = await invoke('browser:pickElement', { sessionId })
       if (!element) return
       addElement(sessionId, element)
-      focusComposer(sessionId)
+      goToMessage()
     } finally {
       setPicking(false)
     }
@@ -64,7 +70,7 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
     try {
       await sendMark(sessionId, pngBase64, url)
       setFrozen(undefined)
-      focusComposer(sessionId)
+      goToMessage()
     } finally {
       setSaving(false)
     }
@@ -83,9 +89,10 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
     setFrozen(undefined)
     focusBrowser()
   }
+  const takesEscape = isMarking || tab?.dialog !== undefined || isPicking
   /** Every other key is for the page. */
   const leave = (event: KeyboardEvent) => {
-    if (event.key === 'Escape' && (isMarking || tab?.dialog || isPicking)) {
+    if (event.key === 'Escape' && takesEscape) {
       event.stopPropagation()
       if (isMarking) stopMarking()
       else if (tab?.dialog) answer(tab.dialog.type === 'alert')
@@ -99,7 +106,13 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
   }
 
   return (
-    <div ref={holdBrowser} data-browser className="flex h-full flex-col bg-canvas" onKeyDownCapture={leave}>
+    <div
+      ref={holdBrowser}
+      data-browser
+      data-global-shortcuts-disabled={takesEscape || undefined}
+      className="flex h-full flex-col bg-canvas"
+      onKeyDownCapture={leave}
+    >
       <ClosableTabs
         label={t('browser.tabs')}
         tabs={tabs.map((one) => ({ id: one.tabId, name: nameOf(one), title: one.url, mark: <TabMark tab={one} /> }))}
