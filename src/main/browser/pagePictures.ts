@@ -64,7 +64,9 @@ export class PagePictures {
     if (this.#ahead > 0) this.#ahead--
     const next = this.#next
     this.#next = undefined
-    if (next) this.#deliver(next)
+    if (!next) return
+    this.#deliver(next)
+    this.#awaitRest()
   }
 
   #leave(): void {
@@ -95,6 +97,15 @@ export class PagePictures {
     this.#begin(view, format)
   }
 
+  /** The browser leaves out what comes too fast, which may be the last picture. Beginning again brings it, and as PNG. */
+  #awaitRest(): void {
+    clearTimeout(this.#resting)
+    this.#resting = setTimeout(() => {
+      // Nobody may see the window now, and the page may move on and on.
+      if (this.#ahead < MAX_AHEAD) this.#beginAgain('png')
+    }, REST_MS).unref()
+  }
+
   #deliver(picture: Buffer): void {
     this.#ahead++
     this.#send(picture)
@@ -111,11 +122,7 @@ export class PagePictures {
     const now = performance.now()
     const isMoving = now - this.#lastAt < REST_MS
     this.#lastAt = now
-    clearTimeout(this.#resting)
-    // The browser leaves out what comes too fast, which may be the last picture. Beginning again brings it, and as PNG.
-    if (isMoving || this.#format === 'jpeg') {
-      this.#resting = setTimeout(() => this.#beginAgain('png'), REST_MS).unref()
-    }
+    if (isMoving || this.#format === 'jpeg') this.#awaitRest()
     if (this.#format === 'jpeg') return
     this.#largeInRow = isMoving && picture.length > LARGE_PNG_BYTES ? this.#largeInRow + 1 : 0
     if (this.#largeInRow >= FILM_PICTURES) this.#beginAgain('jpeg')
