@@ -85,6 +85,8 @@ test('a person signs in, their agent orders in the same tab, and only their conv
   await ask(application, 'session:send', { sessionId, text: 'Order' })
   // The agent goes on at once, and the page once the person has answered.
   await page!.getByText('I have ordered.').waitFor()
+  // What differs between sessions comes last.
+  expect(JSON.stringify(server.requests.at(-1)!.body)).toMatch(/# Embedded browser.*Environment:/)
   const answers = server.requests.at(-1)!.turns.flatMap(({ results }) => results.map(({ text }) => text))
   expect(answers.filter((text) => text.includes('lies above it'))).toHaveLength(1)
   // What has no effect is no success.

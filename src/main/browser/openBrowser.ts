@@ -113,9 +113,11 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
   const sessionModule: SessionModule = {
     extendConfig: (_, config) => ({
       ...config,
-      systemPrompt: [config.systemPrompt, INTRODUCTION].filter(Boolean).join('\n\n'),
       toolExecutors: { ...config.toolExecutors, ...executors },
     }),
+    extensions: () => [
+      { name: 'browser', setup: (api) => api.registerRule({ id: 'browser:introduction', content: INTRODUCTION }) },
+    ],
     async aroundSend({ sessionId, text, label }, deliver) {
       // The agent finds the page that the person has named already opening.
       const url = label === undefined ? directNavigationUrl(text, sessions.resolveFolder(sessionId)) : undefined
