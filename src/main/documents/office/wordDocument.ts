@@ -2,7 +2,7 @@ import { formatError } from '@loomdesk/engine-shared'
 import { localizedError, withoutMark } from '@loomdesk/ipc'
 import type { WordPreview } from '@loomdesk/ipc/areas/documents'
 import mammoth from 'mammoth'
-import { composeLayoutHtml, LOOM_BASE_LAYOUT } from '../../artifacts/index.ts'
+import { composeLayoutHtml, LOOM_BASE_LAYOUT } from '../../layouts/index.ts'
 import { OfficePackage } from './officePackage.ts'
 
 export interface WordText {
