@@ -25,7 +25,7 @@ interface CheckedWrite {
 /** Writes a file unless it is no longer the one that the writer has read. */
 export function writeChecked({ dataDir, locate, label, expectedDigest, encode }: CheckedWrite) {
   const realPath = locate()
-  return withFileLock(join(dataDir, 'document-locks', hash('sha256', realPath)), () => {
+  return lockDocument(dataDir, realPath, () => {
     // Other programs know nothing of the lock, so nothing may wait from here to the end.
     const target = locate()
     if (target !== realPath) throw hasChanged(label)
@@ -40,6 +40,11 @@ export function writeChecked({ dataDir, locate, label, expectedDigest, encode }:
     }
     return { bytes: bytes.length, digest: documentDigest(bytes), realPath }
   })
+}
+
+/** Keeps all others of the application from changing the file meanwhile. */
+export function lockDocument<T>(dataDir: string, realPath: string, section: () => T | Promise<T>): Promise<T> {
+  return withFileLock(join(dataDir, 'document-locks', hash('sha256', realPath)), section)
 }
 
 export function documentDigest(bytes: Uint8Array): string {

@@ -1,0 +1,114 @@
+import { lstat, readdir } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { formatError } from '@loomdesk/engine-shared'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import type { UnreadablePackage } from '@loomdesk/ipc/areas/artifacts'
+import { documentDigest } from '../documents/index.ts'
+import { openJudgedFile } from '../files/index.ts'
+import { failure, ioFailure } from './artifactError.ts'
+import { PACKAGE_LIMITS } from './packages.ts'
+
+const FILES_AT_ONCE = 16
+
+/** A package as it lies on the disk. */
+export interface PackageFile {
+  path: string
+  fileName: string
+  bytes: number
+  /** ISO 8601. */
+  modifiedAt: string
+  digest: string
+}
+
+export interface ListedPackage<Facts> extends PackageFile {
+  /** What a listing needs of its contents. */
+  facts: Facts
+}
+
+interface PackageKind<Facts> {
+  extension: string
+  /** What messages call a folder of these. */
+  folderName: string
+  read(bytes: Uint8Array, fileName: string): Promise<Facts>
+}
+
+interface Known<Facts> {
+  state: string
+  listed: ListedPackage<Facts>
+}
+
+/** Lists folders of packages, of which it reads only those that have changed since. */
+export class PackageFolders<Facts> {
+  readonly #kind: PackageKind<Facts>
+  readonly #known = new Map<string, Map<string, Known<Facts>>>()
+
+  constructor(kind: PackageKind<Facts>) {
+    this.#kind = kind
+  }
+
+  async list(folder: string): Promise<{ packages: ListedPackage<Facts>[]; invalid: UnreadablePackage[] }> {
+    const before = this.#known.get(folder)
+    const now = new Map<string, Known<Facts>>()
+    const invalid: UnreadablePackage[] = []
+    const names = await this.#listNames(folder)
+    for (let at = 0; at < names.length; at += FILES_AT_ONCE) {
+      const some = names.slice(at, at + FILES_AT_ONCE).map(async (fileName) => {
+        try {
+          now.set(fileName, await this.#find(join(folder, fileName), before?.get(fileName)))
+        } catch (error) {
+          // It may have gone since the folder was read.
+          if (!hasErrorCode(error, 'ENOENT')) invalid.push({ fileName, error: formatError(error) })
+        }
+      })
+      await Promise.all(some)
+    }
+    if (now.size > 0) this.#known.set(folder, now)
+    else this.#known.delete(folder)
+    return { packages: [...now.values()].map(({ listed }) => listed), invalid }
+  }
+
+  async #listNames(folder: string): Promise<string[]> {
+    try {
+      const names = await readdir(folder)
+      return names.filter((name) => name.toLowerCase().endsWith(this.#kind.extension)).toSorted()
+    } catch (error) {
+      if (hasErrorCode(error, 'ENOENT')) return []
+      throw ioFailure('leer', `${this.#kind.folderName} `, folder, error)
+    }
+  }
+
+  async #find(path: string, known: Known<Facts> | undefined): Promise<Known<Facts>> {
+    const { dev, ino, size, mtimeNs, ctimeNs } = await lstat(path, { bigint: true })
+    const state = [dev, ino, size, mtimeNs, ctimeNs].join(' ')
+    if (known?.state === state) return known
+    const { content, ...file } = await readPackageFile(path)
+    return { state, listed: { ...file, facts: await this.#kind.read(content, file.fileName) } }
+  }
+}
+
+/** Reads the bytes of a package. A link is refused, whatever it leads to. */
+export async function readPackageFile(path: string): Promise<PackageFile & { content: Buffer }> {
+  const fileName = basename(path)
+  try {
+    const { handle, stats } = await openJudgedFile(() => path)
+    await using _ = handle
+    if (!stats.isFile()) throw notFile(fileName)
+    const bytes = Number(stats.size)
+    const { maxPackageBytes } = PACKAGE_LIMITS
+    if (bytes > maxPackageBytes) {
+      const message = `"${fileName}" ocupa ${bytes} bytes y el máximo es ${maxPackageBytes}`
+      throw failure('invalid_operation', message, ['tooLarge', { name: fileName }])
+    }
+    const content = await handle.readFile()
+    return { path, fileName, bytes, modifiedAt: stats.mtime.toISOString(), digest: documentDigest(content), content }
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) throw error
+    // A link, or on some systems a folder.
+    if (hasErrorCode(error, 'ELOOP', 'EISDIR')) throw notFile(fileName)
+    throw ioFailure('leer', '', fileName, error)
+  }
+}
+
+export function notFile(name: string): Error {
+  return failure('invalid_operation', `"${name}" no es un fichero normal`, ['notFile', { name }])
+}
