@@ -4,6 +4,7 @@ import { openAccount, type OpenAccount } from './account/index.ts'
 import { openAgents } from './agents/index.ts'
 import { openAnalysis } from './analysis/index.ts'
 import { openApprovals } from './approvals/index.ts'
+import { openArtifacts } from './artifacts/index.ts'
 import { openAttachments } from './attachments/index.ts'
 import { openAwaySummaries } from './awaySummaries/index.ts'
 import { openBrowser, type BrowserDesktop } from './browser/index.ts'
@@ -178,6 +179,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   })
 
   const browser = openBrowser({ ...world, registry: sessions.browserSurfaces, desktop: host.browser })
+  const documents = openDocuments({ ...world, projects: projects.mirror })
 
   const listServices = () => Object.values(services)
   const services: Record<string, Service> = {
@@ -195,7 +197,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     mcp: openMcp({ ...world, openExternal }),
     folders,
     files: openFiles(world),
-    documents: openDocuments({ ...world, projects: projects.mirror }),
+    documents,
+    artifacts: openArtifacts({ ...world, documents: documents.service }),
     comments: openComments(world),
     analysis: openAnalysis(world),
     git,

@@ -97,7 +97,7 @@ describe('a package is refused that', () => {
     await expect(readDesignPackage(bytes, 'd')).rejects.toThrow('a design has no content.html')
     expect(() => writeArtifactPackage({ ...parts, template: '' }, 'a')).toThrow('has no {{contenido}} slot')
     const assets = new Map([['a/b.png', Uint8Array.of()]])
-    expect(() => writeArtifactPackage({ ...parts, assets }, 'a')).toThrow('An asset is called like "logo.png"')
+    expect(() => writeArtifactPackage({ ...parts, assets }, 'a')).toThrow('invalid asset name "assets/a/b.png"')
   })
 })
 

@@ -178,9 +178,7 @@ function readLayout(entries: Entries, label: string): Layout {
   for (const [entry, bytes] of entries) {
     if (!entry.startsWith(ENTRIES.assetsDir)) continue
     const name = entry.slice(ENTRIES.assetsDir.length)
-    if (!ArtifactAssetName.safeParse(name).success) {
-      throw packageError(label, `invalid asset name ${JSON.stringify(entry)}`)
-    }
+    requireAssetName(name, label)
     assets.set(name, bytes)
   }
   return {
@@ -199,8 +197,16 @@ function packLayout({ manifest, template, styles, assets }: ArtifactParts | Desi
     [ENTRIES.template, Buffer.from(template)],
     [ENTRIES.styles, Buffer.from(styles)],
   ])
-  for (const [name, bytes] of assets) entries.set(ENTRIES.assetsDir + ArtifactAssetName.parse(name), bytes)
+  for (const [name, bytes] of assets) {
+    requireAssetName(name, label)
+    entries.set(ENTRIES.assetsDir + name, bytes)
+  }
   return entries
+}
+
+function requireAssetName(name: string, label: string): void {
+  if (ArtifactAssetName.safeParse(name).success) return
+  throw packageError(label, `invalid asset name ${JSON.stringify(ENTRIES.assetsDir + name)}`)
 }
 
 function readText(entries: Entries, name: string, label: string): string {

@@ -1,5 +1,4 @@
 import { existsSync } from 'node:fs'
-import { posix } from 'node:path'
 import {
   documentChannels,
   type DocumentEntry,
@@ -19,8 +18,8 @@ import { createDocumentTools, type DocumentToolNeeds } from './documentTools.ts'
 import { DocumentWatcher } from './documentWatcher.ts'
 import { FileDigests } from './hashFile.ts'
 import type { ListedDocument } from './listDocuments.ts'
-import { office } from './office/index.ts'
-import { MAX_PANEL_FILE_BYTES, type OpenLibrary } from './openLibrary.ts'
+import type { OpenLibrary } from './openLibrary.ts'
+import { readBytes, readSheets, readWordPage } from './shownDocuments.ts'
 import { startTemporaryCleanup } from './temporaryFiles.ts'
 import { transformImage } from './transformImage.ts'
 import { writeSpreadsheet } from './writeSpreadsheet.ts'
@@ -78,19 +77,15 @@ export function openDocuments({ projects, ...base }: Needs) {
     },
     async 'documents:readBinary'({ path, ...request }) {
       const library = await show(request)
-      const { content, ...document } = await library.readBinary(path, { maxBytes: MAX_PANEL_FILE_BYTES })
-      return { ...document, contentBase64: content.toString('base64') }
+      return readBytes(library, path)
     },
     async 'documents:readSpreadsheet'({ path, ...request }) {
       const library = await show(request)
-      const { content, digest } = await library.readBinary(path, { maxBytes: MAX_PANEL_FILE_BYTES })
-      const { sheets, isChangeable } = await office.readWorkbook(content)
-      return { sheets, digest, ...((!isChangeable || library.isReadOnly) && { isReadOnly: true as const }) }
+      return readSheets(library, path)
     },
     async 'documents:readWord'({ path, ...request }) {
       const library = await show(request)
-      const { content } = await library.readBinary(path, { maxBytes: MAX_PANEL_FILE_BYTES })
-      return office.readWordAsHtml(content, posix.basename(path))
+      return readWordPage(library, path)
     },
     async 'documents:reveal'({ path, ...request }) {
       const library = await service.open(request)
@@ -176,6 +171,7 @@ export function openDocuments({ projects, ...base }: Needs) {
   })
   let stopCleanup: (() => void) | undefined
   return {
+    service,
     sessionModule,
     settings: [documentRules],
     channels,

@@ -45,14 +45,24 @@ function insertPolicy(html: string, block: string): string {
 }
 
 function embedAssets(html: string, assets: ReadonlyMap<string, Uint8Array>): string {
-  // "photo.png" is also the beginning of "photo.png.bak".
-  const names = [...assets.keys()].toSorted((a, b) => b.length - a.length)
-  if (names.length === 0) return html
-  const anyName = names.map((name) => name.replaceAll(/\W/g, String.raw`\$&`)).join('|')
-  const reference = new RegExp(String.raw`(?<![\w/.-])(?:\./)?assets/(${anyName})(?![\w-]|\.\w)`, 'g')
-  return html.replace(reference, (_, name: string) => {
+  return html.replace(referenceTo(assets), (_, name: string) => {
     return `data:${documentMimeFor(name)};base64,${Buffer.from(assets.get(name)!).toString('base64')}`
   })
+}
+
+/** Those of the assets that a text names. */
+export function pickAssets(text: string, assets: ReadonlyMap<string, Uint8Array>): Map<string, Uint8Array> {
+  const named = new Set([...text.matchAll(referenceTo(assets))].map(([, name]) => name!))
+  return new Map([...assets].filter(([name]) => named.has(name)))
+}
+
+function referenceTo(assets: ReadonlyMap<string, Uint8Array>): RegExp {
+  // "photo.png" is also the beginning of "photo.png.bak".
+  const names = [...assets.keys()].toSorted((a, b) => b.length - a.length)
+  const anyName = names.map((name) => name.replaceAll(/\W/g, String.raw`\$&`)).join('|')
+  return names.length === 0
+    ? /(?!)/g
+    : new RegExp(String.raw`(?<![\w/.-])(?:\./)?assets/(${anyName})(?![\w-]|\.\w)`, 'g')
 }
 
 /** Finds the first tag that stands in no comment. */

@@ -75,7 +75,7 @@ export interface Sheet {
 }
 
 /** The cells of a sheet that change. All others stay as they are. */
-const SheetChanges = z.strictObject({
+export const SheetChanges = z.strictObject({
   /** One that does not exist is added. */
   name: z.string().min(1),
   cells: z.array(

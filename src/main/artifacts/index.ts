@@ -1,0 +1,1 @@
+export { type ArtifactServices, openArtifacts } from './openArtifacts.ts'

@@ -1,0 +1,217 @@
+import { dirname, join } from 'node:path'
+import type { PathScope } from '@loomdesk/engine-core'
+import { artifactChannels, type ArtifactScope } from '@loomdesk/ipc/areas/artifacts'
+import { type DocumentService, DocumentServiceError, type OpenLibrary, readBytes } from '../documents/index.ts'
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { moveToTrash } from '../files/index.ts'
+import type { FolderStore } from '../folders/index.ts'
+import { serve } from '../ipc/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import type { SessionModule } from '../sessions/index.ts'
+import { revealPath } from '../system/index.ts'
+import { ArtifactLibrary, type OwnerFilter } from './artifactLibrary.ts'
+import { type ArtifactView, designContextOf } from './artifactViews.ts'
+import { ArtifactCategoryStore } from './categoryStore.ts'
+import { type DesignContext, designScopesForContext } from './designScopes.ts'
+import { DesignStore } from './designStore.ts'
+import { ExternalFileRegistry, serveExternalFiles } from './externalFiles.ts'
+import { HtmlRenderer } from './htmlRenderer.ts'
+import { findProtectedStore, type ProtectedStore } from './protectedStores.ts'
+
+interface Needs extends ServiceBase {
+  documents: Pick<DocumentService, 'findRoot' | 'locateArtifacts' | 'openRoot' | 'resolveOwnerFolder'>
+  folders: Pick<FolderStore, 'docsDirectory' | 'list'>
+  sessions: { store: { get(sessionId: string): Pick<SessionSummary, 'environmentId'> | null } }
+  approvals: { buildSessionScope(sessionId: string): PathScope }
+  /** Puts files where the person can get them back. */
+  moveToTrash?: (paths: readonly string[]) => Promise<void>
+  /** Makes files of pages. Without one, a browser does when it is first needed. */
+  renderer?: Pick<HtmlRenderer, 'renderHtmlToPdf' | 'captureHtml' | 'dispose'>
+}
+
+/** Opens the artifacts and the designs, which people and agents share. */
+export function openArtifacts(needs: Needs) {
+  const { approvals, broadcast, dataDir, documents, folders, log, sessions } = needs
+  const trash = needs.moveToTrash ?? moveToTrash
+  const renderer = needs.renderer ?? new HtmlRenderer({ crashDumpsDir: join(dataDir, 'crash-dumps') })
+  const tellOfArtifacts = (artifactId?: string) =>
+    broadcast({ kind: 'artifacts-changed', payload: artifactId === undefined ? {} : { artifactId } })
+  const base = {
+    ...needs,
+    moveToTrash: trash,
+    locateFolder: (projectPath: string) => documents.locateArtifacts(projectPath),
+  }
+  const designs = new DesignStore({
+    ...base,
+    onChange: (designId) => broadcast({ kind: 'designs-changed', payload: { designId } }),
+  })
+  const categories = new ArtifactCategoryStore({ ...base, onChange: () => tellOfArtifacts() })
+  const library = new ArtifactLibrary({
+    ...base,
+    designs,
+    categories,
+    renderPdf: (html) => renderer.renderHtmlToPdf(html),
+    sessionExists: (sessionId) => sessions.store.get(sessionId) !== null,
+    onChange: tellOfArtifacts,
+  })
+  const externalFiles = new ExternalFileRegistry()
+
+  async function view({ sessionId, projectId }: ArtifactScope): Promise<ArtifactView> {
+    if (projectId !== undefined) {
+      const { projectPath } = await documents.resolveOwnerFolder({ projectFilesId: projectId })
+      return { kind: 'project', projectPath, projectId }
+    }
+    if (sessionId === undefined) throw new Error('A session or a project has to be named.')
+    const { projectPath, projectId: own = null } = await documents.resolveOwnerFolder({ sessionId })
+    return { kind: 'session', projectPath, sessionId, projectId: own }
+  }
+
+  /** What the tools and the instructions of agents need, too. */
+  const services = {
+    library,
+    designs,
+    categories,
+    externalFiles,
+    view,
+    /** Nothing where there is no folder on this computer. */
+    async viewIfFolder(scope: ArtifactScope): Promise<ArtifactView | undefined> {
+      return view(scope).catch((error: unknown) => {
+        if (error instanceof DocumentServiceError && error.code === 'project_path_missing') return undefined
+        throw error
+      })
+    },
+    async designContext(scope: ArtifactScope): Promise<DesignContext> {
+      return designContextOf(await view(scope))
+    },
+    async effectiveDesignFor(sessionId: string) {
+      return designs.effectiveFor(designContextOf(await view({ sessionId })))
+    },
+    sessionDocumentRoot: (sessionId: string) => documents.findRoot({ sessionId }),
+    protectedStoreOf: (realPath: string): ProtectedStore | undefined =>
+      findProtectedStore(realPath, { designsDirectory: designs.directory, folders }),
+    renderHtmlToPdf: (html: string) => renderer.renderHtmlToPdf(html),
+    captureHtml: (html: string, size: { width: number; height: number }) => renderer.captureHtml(html, size),
+  }
+
+  async function openExport(
+    scope: ArtifactScope,
+    artifactId: string,
+    fileName: string,
+  ): Promise<[library: OpenLibrary, name: string]> {
+    const path = await library.exportPath(await view(scope), artifactId, fileName)
+    return [documents.openRoot({ path: dirname(path), holdsArtifacts: false }), fileName]
+  }
+
+  const channels = serve(artifactChannels, {
+    'artifacts:list': async (scope) => library.list(await view(scope)),
+    'artifacts:listFolder': async (scope) => library.listFolder(await view(scope)),
+    'artifacts:compose': async ({ artifactId, appearance, ...scope }) =>
+      library.compose(await view(scope), artifactId, appearance),
+    'artifacts:update': async ({ artifactId, title, content, expectedDigest, ...scope }) =>
+      library.update(await view(scope), artifactId, { title, content }, expectedDigest),
+    'artifacts:setOwner': async ({ artifactId, owner, expectedDigest, ...scope }) =>
+      library.setOwner(await view(scope), artifactId, owner, expectedDigest),
+    'artifacts:setCategory': async ({ artifactId, categoryId, expectedDigest, ...scope }) =>
+      library.setCategory(await view(scope), artifactId, categoryId, { expectedDigest }),
+    'artifacts:applyDesign': async ({ artifactId, designId, color, expectedDigest, ...scope }) =>
+      library.applyDesign(await view(scope), artifactId, { designId, color }, expectedDigest),
+    'artifacts:saveFormat': async ({ artifactId, name, scope: kind, ...scope }) =>
+      library.saveFromArtifact(await view(scope), artifactId, name, kind),
+    'artifacts:exportPdf': async ({ artifactId, expectedDigest, ...scope }) =>
+      library.exportPdf(await view(scope), artifactId, expectedDigest),
+    'artifacts:delete': async ({ artifactId, expectedDigest, ...scope }) =>
+      library.delete(await view(scope), artifactId, expectedDigest),
+    async 'artifacts:countOwned'({ sessionIds, projectIds }) {
+      const scopes = [
+        ...sessionIds.map((sessionId) => ({ sessionId })),
+        ...projectIds.map((projectId) => ({ projectId })),
+      ]
+      const views = await Promise.all(scopes.map((scope) => services.viewIfFolder(scope)))
+      const filters = views.flatMap((found) => found ?? []).map(ownerFilter)
+      return { count: await library.countOwned(filters) }
+    },
+    'artifacts:readExport': async ({ artifactId, fileName, ...scope }) => {
+      const [exports, name] = await openExport(scope, artifactId, fileName)
+      return exports.read(name)
+    },
+    'artifacts:readExportBinary': async ({ artifactId, fileName, ...scope }) =>
+      readBytes(...(await openExport(scope, artifactId, fileName))),
+    'artifacts:revealExport': async ({ artifactId, fileName, ...scope }) =>
+      revealPath(await library.exportPath(await view(scope), artifactId, fileName)),
+
+    'categories:create': async ({ name, ...scope }) => categories.create((await view(scope)).projectPath, name),
+    'categories:rename': async ({ categoryId, name, ...scope }) =>
+      categories.rename((await view(scope)).projectPath, categoryId, name),
+    'categories:reorder': async ({ categoryIds, ...scope }) =>
+      categories.reorder((await view(scope)).projectPath, categoryIds),
+    'categories:delete': async ({ categoryId, ...scope }) => library.deleteCategory(await view(scope), categoryId),
+
+    async 'designs:list'(scope) {
+      const isNamed = scope.sessionId !== undefined || scope.projectId !== undefined
+      const context = isNamed ? await services.designContext(scope) : undefined
+      const { items, invalid } = await designs.list()
+      return {
+        designs: items,
+        effectiveId: (context && (await designs.effectiveFor(context))?.id) ?? null,
+        contextScopes: context ? designScopesForContext(context) : [],
+        color: designs.preferences().color ?? null,
+        invalid,
+      }
+    },
+    'designs:preference': (preference) => designs.setPreference(preference),
+    'designs:copy': ({ designId, name, color }) => designs.copy(designId, name, color),
+    'designs:compose': async ({ sessionId, designId, artifactId }) =>
+      library.previewDesign(
+        designId,
+        artifactId === undefined ? undefined : { view: await view({ sessionId }), artifactId },
+      ),
+    'designs:setScope': ({ designId, scope, expectedDigest }) => designs.setScope(designId, scope, { expectedDigest }),
+    'designs:setDefault': ({ designId, isDefault, expectedDigest }) =>
+      designs.setDefault(designId, isDefault, expectedDigest),
+    'designs:delete': ({ designId, expectedDigest }) => designs.delete(designId, expectedDigest),
+  })
+
+  const sessionModule: SessionModule = {
+    close(sessionId, reason) {
+      if (reason === 'deleted') externalFiles.forgetSession(sessionId)
+    },
+    removal: {
+      name: 'artifacts',
+      listTargets: ({ id, environmentId, projectPath }) =>
+        environmentId === 'local' ? [JSON.stringify([projectPath, id])] : [],
+      async remove(targets) {
+        for (const target of targets) {
+          const [projectPath, sessionId] = JSON.parse(target) as [string, string]
+          // What stays can still be deleted by hand, and a system without a trash must not keep the session.
+          await library.trashOwnedBy({ kind: 'session', projectPath, sessionId }).catch((error: unknown) => {
+            log.warn({ err: error, projectPath, sessionId }, 'The artifacts of a deleted session stay where they are')
+          })
+        }
+      },
+    },
+  }
+
+  return {
+    services,
+    sessionModule,
+    channels: {
+      ...channels,
+      ...serveExternalFiles({
+        files: externalFiles,
+        documents,
+        buildSessionScope: (sessionId) => approvals.buildSessionScope(sessionId),
+        findProtectedStore: services.protectedStoreOf,
+      }),
+    },
+    dispose: () => renderer.dispose(),
+  }
+}
+
+export type ArtifactServices = ReturnType<typeof openArtifacts>['services']
+
+function ownerFilter(view: ArtifactView): OwnerFilter {
+  const { projectPath } = view
+  return view.kind === 'session'
+    ? { kind: 'session', projectPath, sessionId: view.sessionId }
+    : { kind: 'project', projectPath, projectId: view.projectId, sessions: 'all' }
+}
