@@ -1,4 +1,5 @@
-import { lstat, readdir } from 'node:fs/promises'
+import { lstatSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { formatError } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
@@ -49,12 +50,17 @@ export class PackageFolders<Facts> {
   async list(folder: string): Promise<{ packages: ListedPackage<Facts>[]; invalid: UnreadablePackage[] }> {
     const before = this.#known.get(folder)
     const now = new Map<string, Known<Facts>>()
+    const changed: string[] = []
+    for (const fileName of await this.#listNames(folder)) {
+      const known = before?.get(fileName)
+      if (known && known.state === stateOf(join(folder, fileName))) now.set(fileName, known)
+      else changed.push(fileName)
+    }
     const invalid: UnreadablePackage[] = []
-    const names = await this.#listNames(folder)
-    for (let at = 0; at < names.length; at += FILES_AT_ONCE) {
-      const some = names.slice(at, at + FILES_AT_ONCE).map(async (fileName) => {
+    for (let at = 0; at < changed.length; at += FILES_AT_ONCE) {
+      const some = changed.slice(at, at + FILES_AT_ONCE).map(async (fileName) => {
         try {
-          now.set(fileName, await this.#find(join(folder, fileName), before?.get(fileName)))
+          now.set(fileName, await this.#read(join(folder, fileName)))
         } catch (error) {
           // It may have gone since the folder was read.
           if (!hasErrorCode(error, 'ENOENT')) invalid.push({ fileName, error: formatError(error) })
@@ -77,13 +83,18 @@ export class PackageFolders<Facts> {
     }
   }
 
-  async #find(path: string, known: Known<Facts> | undefined): Promise<Known<Facts>> {
-    const { dev, ino, size, mtimeNs, ctimeNs } = await lstat(path, { bigint: true })
-    const state = [dev, ino, size, mtimeNs, ctimeNs].join(' ')
-    if (known?.state === state) return known
+  async #read(path: string): Promise<Known<Facts>> {
+    // Looked at first: what is written meanwhile is read once more the next time.
+    const state = stateOf(path) ?? ''
     const { content, ...file } = await readPackageFile(path)
     return { state, listed: { ...file, facts: await this.#kind.read(content, file.fileName) } }
   }
+}
+
+/** Two versions of a file never have the same, not even when they were written within one tick of the clock. */
+function stateOf(path: string): string | undefined {
+  const stats = lstatSync(path, { bigint: true, throwIfNoEntry: false })
+  return stats && [stats.dev, stats.ino, stats.size, stats.mtimeNs, stats.ctimeNs].join(' ')
 }
 
 /** Reads the bytes of a package. A link is refused, whatever it leads to. */

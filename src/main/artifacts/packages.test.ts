@@ -61,7 +61,11 @@ describe('a package is refused that', () => {
     ['is no archive', () => Buffer.from('text'), 'El paquete "a.loomart" no sirve'],
     ['is too large', () => new Uint8Array(PACKAGE_LIMITS.maxPackageBytes + 1), 'bytes, max 20971520'],
     ['leaves its folder', () => zip({ ...files, '../x': '' }), 'entry name escapes the package: "../x"'],
-    ['lies about a size', () => zip({ ...files }, { 'manifest.json': 5 }), 'Invalid uncompressed size'],
+    [
+      'lies about a size',
+      () => zip({ ...files }, { 'manifest.json': 5 }),
+      'entry "manifest.json" is damaged, or does not match its size',
+    ],
     ['claims a huge entry', () => zip({ x: '' }, { x: 11e6 }), 'entry "x" is 11000000 bytes, max 10485760'],
     [
       'has too many entries',

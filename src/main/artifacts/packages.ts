@@ -7,6 +7,7 @@ import {
   ZipWriter,
 } from '@zip.js/zip.js/index-native.js'
 import type { z } from 'zod'
+import { unpackEntry } from '../documents/index.ts'
 import { failure } from './artifactError.ts'
 import {
   ArtifactAssetName,
@@ -103,7 +104,12 @@ async function readEntries(bytes: Uint8Array, label: string, only?: string): Pro
 }
 
 async function unpack(entry: FileEntry): Promise<[string, Uint8Array]> {
-  return [entry.filename, await entry.getData(new Uint8ArrayWriter(), { checkSignature: true, useWebWorkers: false })]
+  const name = entry.filename
+  try {
+    return [name, await unpackEntry(entry)]
+  } catch (error) {
+    throw new Error(`entry ${JSON.stringify(name)} is damaged, or does not match its size`, { cause: error })
+  }
 }
 
 async function listFiles(bytes: Uint8Array): Promise<FileEntry[]> {
