@@ -1,11 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared'
-import {
-  type FileEntry,
-  Uint8ArrayReader,
-  Uint8ArrayWriter,
-  ZipReader,
-  ZipWriter,
-} from '@zip.js/zip.js/index-native.js'
+import type { FileEntry } from '@zip.js/zip.js/index-native.js'
 import type { z } from 'zod'
 import { unpackEntry } from '../documents/index.ts'
 import { failure } from './artifactError.ts'
@@ -60,6 +54,9 @@ export interface DesignParts extends Layout {
 
 type Entries = Map<string, Uint8Array>
 
+/** It takes long to load. */
+const loadZip = () => import('@zip.js/zip.js/index-native.js')
+
 // The label is the file's name. All messages name it.
 
 export async function readArtifactPackage(bytes: Uint8Array, label: string): Promise<ArtifactParts> {
@@ -105,8 +102,9 @@ async function readEntries(bytes: Uint8Array, label: string, only?: string): Pro
 
 async function unpack(entry: FileEntry): Promise<[string, Uint8Array]> {
   const name = entry.filename
+  const { Uint8ArrayWriter } = await loadZip()
   try {
-    return [name, await unpackEntry(entry)]
+    return [name, unpackEntry(entry, await entry.getData(new Uint8ArrayWriter(), { passThrough: true }))]
   } catch (error) {
     throw new Error(`entry ${JSON.stringify(name)} is damaged, or does not match its size`, { cause: error })
   }
@@ -116,6 +114,7 @@ async function listFiles(bytes: Uint8Array): Promise<FileEntry[]> {
   const files: FileEntry[] = []
   const names = new Set<string>()
   let totalBytes = 0
+  const { Uint8ArrayReader, ZipReader } = await loadZip()
   // Names are judged here, where the message can name them.
   const archive = new ZipReader(new Uint8ArrayReader(bytes), { filenameValidation: 'tolerant' })
   for await (const entry of archive.getEntriesGenerator()) {
@@ -147,6 +146,7 @@ async function writeEntries(entries: Entries, label: string): Promise<Uint8Array
   } catch (error) {
     throw packageError(label, formatError(error), error)
   }
+  const { Uint8ArrayReader, Uint8ArrayWriter, ZipWriter } = await loadZip()
   const archive = new ZipWriter(new Uint8ArrayWriter(), { level: 6, extendedTimestamp: false, useWebWorkers: false })
   for (const [name, content] of entries) await archive.add(name, new Uint8ArrayReader(content))
   const bytes = await archive.close()

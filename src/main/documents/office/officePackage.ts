@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
-import { crc32, createDeflateRaw, inflateRawSync } from 'node:zlib'
+import { crc32, createDeflateRaw } from 'node:zlib'
 import { localizedError } from '@loomdesk/ipc'
 import {
   type Entry,
@@ -10,10 +10,10 @@ import {
   ZipReader,
   ZipWriter,
 } from '@zip.js/zip.js/index-native.js'
+import { DEFLATED, unpackEntry } from './unpackEntry.ts'
 
 /** A small file can unpack to any size. */
 const MAX_UNPACKED_BYTES = 300 * 1024 * 1024
-const DEFLATED = 8
 
 /** As it stands in the package, or its new content in pieces. */
 type Part = FileEntry | readonly Uint8Array[]
@@ -77,7 +77,7 @@ export class OfficePackage {
     if (this.#unpackedBytes > MAX_UNPACKED_BYTES) {
       throw localizedError('The file is too large once it is unpacked.', 'documentFailures.office.tooLarge')
     }
-    return unpackEntry(part)
+    return unpackEntry(part, await readPacked(part))
   }
 
   async #pack(names: readonly string[], readPart: (name: string) => Promise<{ packed: Uint8Array; options: object }>) {
@@ -88,21 +88,6 @@ export class OfficePackage {
     }
     return archive.close()
   }
-}
-
-/** Unpacks one file of a zip archive, in a third of the time that the library takes. */
-export async function unpackEntry(entry: FileEntry): Promise<Buffer> {
-  const { compressionMethod, encrypted, uncompressedSize, signature = 0 } = entry
-  if (encrypted || (compressionMethod !== 0 && compressionMethod !== DEFLATED)) {
-    throw new Error('The file is packed in a way that is not supported.')
-  }
-  const packed = await readPacked(entry)
-  // What is larger than it claims fails here.
-  const limits = { maxOutputLength: uncompressedSize || 1, chunkSize: Math.max(64, uncompressedSize) }
-  const content = compressionMethod === 0 ? packed : inflateRawSync(packed, limits)
-  const isWhole = content.length === uncompressedSize && crc32(content) === signature >>> 0
-  if (!isWhole) throw localizedError('The file is damaged.', 'documentFailures.office.damaged')
-  return Buffer.from(content.buffer, content.byteOffset, content.byteLength)
 }
 
 const isFile = (entry: Entry): entry is FileEntry => !entry.directory
