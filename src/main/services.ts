@@ -180,6 +180,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
 
   const browser = openBrowser({ ...world, registry: sessions.browserSurfaces, desktop: host.browser })
   const documents = openDocuments({ ...world, projects: projects.mirror })
+  const artifacts = openArtifacts({ ...world, documents: documents.service })
 
   const listServices = () => Object.values(services)
   const services: Record<string, Service> = {
@@ -198,7 +199,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     folders,
     files: openFiles(world),
     documents,
-    artifacts: openArtifacts({ ...world, documents: documents.service }),
+    artifacts,
     comments: openComments(world),
     analysis: openAnalysis(world),
     git,
@@ -219,6 +220,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
       ...world,
       projects,
       listRemovals: () => listServices().flatMap(({ projectRemoval }) => projectRemoval ?? []),
+      trashArtifacts: artifacts.trashOfProject,
     }),
     checkpoints: openCheckpoints(world),
     worktrees,

@@ -203,6 +203,9 @@ export function openArtifacts(needs: Needs) {
         findProtectedStore: services.protectedStoreOf,
       }),
     },
+    /** For a project that is deleted, after its sessions. */
+    trashOfProject: (projectId: string, projectPath: string) =>
+      library.trashOwnedBy({ kind: 'project', projectPath, projectId, sessions: 'gone' }),
     dispose: () => renderer.dispose(),
   }
 }

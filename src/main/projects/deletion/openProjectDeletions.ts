@@ -2,6 +2,7 @@ import { projectDeletionChannels } from '@loomdesk/ipc/areas/project'
 import { serve } from '../../ipc/index.ts'
 import type { ServiceBase } from '../../service/index.ts'
 import type { SessionManager, SessionModule } from '../../sessions/index.ts'
+import type { ProjectMirror } from '../projectMirror.ts'
 import type { ProjectService } from '../projectService.ts'
 import type { ProjectStore } from '../projectStore.ts'
 import { ProjectDeletionJournals } from './projectDeletionJournal.ts'
@@ -12,7 +13,9 @@ interface Needs extends ServiceBase {
   projects: {
     service: Pick<ProjectService, 'delete' | 'plans'>
     store: ProjectStore
+    mirror: Pick<ProjectMirror, 'readProject'>
   }
+  trashArtifacts(projectId: string, projectPath: string): Promise<number>
   /** Of all services. */
   listRemovals(): readonly ProjectRemoval[]
   resolveAccountId(): string | undefined
@@ -21,15 +24,17 @@ interface Needs extends ServiceBase {
 /** Opens the deletion of projects, which keeps everything new out of those that are being deleted. */
 export function openProjectDeletions(needs: Needs) {
   const { sessions } = needs
-  const { service, store } = needs.projects
+  const { mirror, service, store } = needs.projects
   const journals = new ProjectDeletionJournals(needs.dataDir)
   const deletions = new ProjectDeletions({
     ...needs,
     journals,
     async prepare(projectId) {
       const listed = await service.plans(projectId)
-      if (listed.ok) store.writeSessionSnapshots(projectId, listed.plans, needs.resolveAccountId())
-      return listed
+      if (!listed.ok) return listed
+      store.writeSessionSnapshots(projectId, listed.plans, needs.resolveAccountId())
+      const read = await mirror.readProject(projectId)
+      return read.ok ? { ok: true, projectPath: read.project.repoPath || undefined } : read
     },
     deleteRemote: (projectId) => service.delete(projectId),
     listRemovals: () => [
@@ -55,7 +60,14 @@ export function openProjectDeletions(needs: Needs) {
         await sessions.startup.waitUntilReady()
         const result = await deletions.deleteProjectWithSessions(projectId, removeWorktreesOf)
         if (!result.ok) return result
-        return { ok: true as const, detachedSessions: result.deletedSessionIds.length, trashedArtifacts: 0 }
+        const { deletedSessionIds, trashedArtifacts = 0, artifactsTrashError } = result
+        const detachedSessions = deletedSessionIds.length
+        return {
+          ok: true as const,
+          detachedSessions,
+          trashedArtifacts,
+          ...(artifactsTrashError && { artifactsTrashError }),
+        }
       },
     }),
     async start(): Promise<void> {

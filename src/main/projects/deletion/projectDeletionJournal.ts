@@ -32,6 +32,8 @@ const journalFields = {
   accountId: id.optional(),
   /** The sessions whose copies go with all their work: the person has chosen so. */
   removeWorktreesOf: z.array(id).optional(),
+  /** The project's folder on this computer, whose artifacts go. Nobody else knows it once the project is gone. */
+  artifactsFolder: id.optional(),
 }
 const journalSchema = z.discriminatedUnion('phase', [
   /** The account service may still have the project. */

@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
 import { expect, test } from 'vitest'
@@ -16,7 +16,7 @@ test('A project goes with its sessions and files, and nothing can bring it back'
   const gone = { ok: true, deletedSessionIds: ['a1', 'a2'] }
   expect(
     await Promise.all([deletions.deleteProjectWithSessions('a'), deletions.deleteProjectWithSessions('a')]),
-  ).toEqual([gone, gone])
+  ).toEqual(Array(2).fill({ ...gone, trashedArtifacts: 1 }))
   expect([left('a'), left('b')]).toEqual([[], rest])
   expect(await start().deletions.deleteProjectWithSessions('a')).toEqual(gone)
   expect(service.calls).toBe(1)
@@ -61,7 +61,7 @@ test('Without the list of its plans nothing begins', async () => {
   const { deletions, journals } = start()
   service.projects.delete('a')
   expect(await deletions.deleteProjectWithSessions('a')).toEqual({ ok: false, error: 'not_found' })
-  expect([service.calls, left('a').length]).toEqual([0, 3])
+  expect([service.calls, left('a').length]).toEqual([0, 4])
   expect(journals.withProjectTransaction('a', () => 'open')).toBe('open')
 })
 
@@ -96,15 +96,15 @@ test('Another account, for which there is no such project, does not finish the d
   const { deletions, account } = start()
   account.id = 'grace'
   await expect(deletions.recoverPendingProjectDeletions()).rejects.toThrow('recovery failed: a: not_allowed')
-  expect(left('a')).toHaveLength(3)
+  expect(left('a')).toHaveLength(4)
   account.id = 'ada'
   await deletions.recoverPendingProjectDeletions()
   expect(left('a')).toEqual([])
 })
 
 test.each([
-  ['sessions/a1', ['projects/a', 'sessions/a1']],
-  ['projects/a', ['projects/a']],
+  ['sessions/a1', ['artifacts/a', 'projects/a', 'sessions/a1']],
+  ['projects/a', ['artifacts/a', 'projects/a']],
 ])('What is left of %s goes at the next start, without the account service', async (name, files) => {
   const { start, left, service } = openWorld()
   const { deletions, broken } = start()
@@ -125,15 +125,17 @@ function openWorld() {
     for (const id of [`${projectId}1`, `${projectId}2`]) {
       for (const folder of ['sessions', 'copies']) mkdirSync(join(dataDir, folder, id), { recursive: true })
     }
-    mkdirSync(join(dataDir, 'projects'), { recursive: true })
-    writeFileSync(join(dataDir, 'projects', projectId), '')
+    for (const folder of ['projects', 'artifacts']) {
+      mkdirSync(join(dataDir, folder), { recursive: true })
+      writeFileSync(join(dataDir, folder, projectId), '')
+    }
   }
   return {
     dataDir,
     service,
     start: () => startApplication(base, service),
     left: (projectId: string) =>
-      ['projects', 'sessions'].flatMap((folder) =>
+      ['artifacts', 'projects', 'sessions'].flatMap((folder) =>
         readdirSync(join(dataDir, folder))
           .filter((name) => name.startsWith(projectId))
           .map((name) => `${folder}/${name}`),
@@ -176,7 +178,8 @@ function startApplication(base: TestBase, service: Service) {
         },
       },
     },
-    prepare: async (projectId) => (service.projects.has(projectId) ? { ok: true } : { ok: false, error: 'not_found' }),
+    prepare: async (projectId) =>
+      service.projects.has(projectId) ? { ok: true, projectPath: 'artifacts' } : { ok: false, error: 'not_found' },
     async deleteRemote(projectId) {
       service.calls++
       const error = service.refusals.shift()
@@ -184,6 +187,11 @@ function startApplication(base: TestBase, service: Service) {
       return service.projects.delete(projectId) ? { ok: true } : { ok: false, error: 'not_found' }
     },
     listRemovals: () => [{ name: 'projects', remove: (projectId) => remove(`projects/${projectId}`) }],
+    async trashArtifacts(projectId, folder) {
+      const isThere = existsSync(join(base.dataDir, folder, projectId))
+      remove(`${folder}/${projectId}`)
+      return Number(isThere)
+    },
   })
   return { journals, broken, account, deletions }
 }

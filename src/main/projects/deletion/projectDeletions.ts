@@ -9,7 +9,7 @@ import {
   type SessionManager,
   takeClaim,
 } from '../../sessions/index.ts'
-import type { CleanupTarget, ProjectDeletionJournals } from './projectDeletionJournal.ts'
+import type { CleanupTarget, ProjectDeletionJournal, ProjectDeletionJournals } from './projectDeletionJournal.ts'
 
 /** Something that keeps data of projects, such as their plans. */
 export interface ProjectRemoval {
@@ -27,18 +27,21 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
   }
   /** Whoever is signed in. */
   resolveAccountId(): string | undefined
-  /** Notes what the removals have to know of the project, and what only the account service can tell. */
-  prepare(projectId: string): Promise<RemoteAnswer>
+  /** Notes what the removals have to know of the project, and answers what only the account service can tell. */
+  prepare(projectId: string): Promise<{ ok: true; projectPath?: string | undefined } | RemoteFailure>
   /** Deletes the project on the account service. */
   deleteRemote(projectId: string): Promise<RemoteAnswer>
   /** In this order, when the project's sessions are gone. */
   listRemovals(): readonly ProjectRemoval[]
+  /** Moves the artifacts in a folder that belong to the project to the trash, and answers how many there were. */
+  trashArtifacts(projectId: string, projectPath: string): Promise<number>
 }
 
-type RemoteAnswer = { ok: true } | { ok: false; error: ProjectFailure }
+type RemoteFailure = { ok: false; error: ProjectFailure }
+type RemoteAnswer = { ok: true } | RemoteFailure
 
 type DeletionResult =
-  | { ok: true; deletedSessionIds: string[] }
+  | { ok: true; deletedSessionIds: string[]; trashedArtifacts?: number; artifactsTrashError?: string }
   /** A deletion that is pending goes on with the next attempt, or the next start. The project may be gone already. */
   | { ok: false; error: ProjectFailure; deletionPending?: boolean }
 
@@ -88,11 +91,14 @@ export class ProjectDeletions {
 
   async #delete(projectId: string, removeWorktreesOf?: readonly string[]): Promise<DeletionResult> {
     const { journals, prepare } = this.#needs
+    let artifactsFolder: string | undefined
     if (removeWorktreesOf && !journals.read(projectId) && !journals.readTombstone(projectId)) {
       const prepared = await prepare(projectId)
       if (!prepared.ok) return prepared
+      artifactsFolder = prepared.projectPath
     }
-    const attempt = this.#step(projectId, () => this.#claimRemoteDeletion(projectId, removeWorktreesOf))
+    const choice = removeWorktreesOf && { removeWorktreesOf: [...removeWorktreesOf] }
+    const attempt = this.#step(projectId, () => this.#claimRemoteDeletion(projectId, choice, artifactsFolder))
     const error = typeof attempt === 'object' ? await this.#deleteRemotely(projectId, attempt) : attempt
     if (!error) return this.#cleanUp(projectId)
     return { ok: false, error, deletionPending: journals.read(projectId) !== undefined }
@@ -106,20 +112,20 @@ export class ProjectDeletions {
   /** Answers why the account service may not be asked now, and nothing when it need not be any more. */
   #claimRemoteDeletion(
     projectId: string,
-    removeWorktreesOf: readonly string[] | undefined,
+    choice: Pick<ProjectDeletionJournal, 'removeWorktreesOf'> | undefined,
+    artifactsFolder: string | undefined,
   ): RemoteAttempt | ProjectFailure | undefined {
     const { journals, resolveAccountId, now } = this.#needs
     const accountId = resolveAccountId()
     const begun = journals.read(projectId)
-    const isDone = begun ? begun.phase === 'remote_deleted' : !removeWorktreesOf
+    const isDone = begun ? begun.phase === 'remote_deleted' : !choice
     if (isDone || journals.readTombstone(projectId)) return undefined
     if (begun?.accountId !== undefined && begun.accountId !== accountId) return 'not_allowed'
     // Another process is asking.
     if (begun?.remoteClaim && !isAbandoned(begun.remoteClaim)) return 'server_error'
     const claim = takeClaim()
-    const intent = begun ?? { version: 1, phase: 'intent', projectId, startedAt: now(), accountId }
+    const intent = begun ?? { version: 1, phase: 'intent', projectId, startedAt: now(), accountId, artifactsFolder }
     try {
-      const choice = removeWorktreesOf && { removeWorktreesOf: [...removeWorktreesOf] }
       journals.write({ ...intent, ...choice, phase: 'intent', remoteClaim: claim })
     } catch (error) {
       endClaim(claim)
@@ -186,10 +192,24 @@ export class ProjectDeletions {
     }
     // An agent that still works would only bring the files back.
     if (isClean) for (const { name, remove } of listRemovals()) await attempt(name, () => remove(projectId))
+    const trashed = isClean ? await this.#trashArtifacts(projectId) : undefined
     if (isClean) this.#step(projectId, () => this.#complete(projectId))
     broadcast({ kind: 'project-updated', payload: { projectId } })
     if (!isClean) return { ok: false, error: 'server_error', deletionPending: true }
-    return { ok: true, deletedSessionIds: registered.map(({ sessionId }) => sessionId) }
+    return { ok: true, deletedSessionIds: registered.map(({ sessionId }) => sessionId), ...trashed }
+  }
+
+  /** What stays can be deleted by hand, and a system without a trash would keep the deletion from ever ending. */
+  async #trashArtifacts(projectId: string) {
+    const { journals, log, trashArtifacts } = this.#needs
+    const projectPath = journals.read(projectId)?.artifactsFolder
+    if (projectPath === undefined) return undefined
+    try {
+      return { trashedArtifacts: await trashArtifacts(projectId, projectPath) }
+    } catch (error) {
+      log.warn({ err: error, projectId }, 'no se pudieron mandar a la papelera los artefactos del proyecto')
+      return { artifactsTrashError: formatError(error) }
+    }
   }
 
   /** No session can join the project any more, so whatever a crash interrupts from now on, the journal names them all. */
