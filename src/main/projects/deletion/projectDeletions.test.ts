@@ -14,9 +14,10 @@ test('A project goes with its sessions and files, and nothing can bring it back'
   const { deletions, journals } = start()
   const rest = left('b')
   const gone = { ok: true, deletedSessionIds: ['a1', 'a2'] }
+  const withArtifacts = { ...gone, trashedArtifacts: 1 }
   expect(
     await Promise.all([deletions.deleteProjectWithSessions('a'), deletions.deleteProjectWithSessions('a')]),
-  ).toEqual(Array(2).fill({ ...gone, trashedArtifacts: 1 }))
+  ).toEqual([withArtifacts, withArtifacts])
   expect([left('a'), left('b')]).toEqual([[], rest])
   expect(await start().deletions.deleteProjectWithSessions('a')).toEqual(gone)
   expect(service.calls).toBe(1)
