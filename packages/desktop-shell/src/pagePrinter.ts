@@ -114,10 +114,11 @@ export class PagePrinter {
 
   async #end(): Promise<void> {
     clearTimeout(this.#rest)
-    const browser = await this.#browser?.catch(() => undefined)
-    if (!browser) return
+    const ending = this.#browser
     // Whoever comes now gets another one.
     this.#browser = undefined
+    const browser = await ending?.catch(() => undefined)
+    if (!browser) return
     await browser.end()
     removeProfile(browser.profile)
   }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, lstatSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { formatError } from '@loomdesk/engine-shared'
-import { hasErrorCode, writeFileAtomic } from '@loomdesk/engine-shared/storage'
+import { AtomicWriteDurabilityError, hasErrorCode, writeFileAtomic } from '@loomdesk/engine-shared/storage'
 import type {
   ArtifactAppearance,
   ArtifactCategory,
@@ -282,16 +282,19 @@ export class ArtifactLibrary {
     const { parts, content } = await readWhole(artifact)
     const { titulo: title, exportaciones: exports } = parts.manifest
     const pdf = await this.#needs.renderPdf(composeArtifact(parts)).catch((error: unknown) => {
-      const reason = formatError(error)
-      const message = `No se pudo exportar "${title}" a PDF: ${reason}`
-      throw failure('io_error', message, ['notExported', { title, reason }], error)
+      throw notExported(title, error)
     })
     const fileName = `${baseName(artifact)}.pdf`
     const listed = changeManifest({ exportaciones: [...exports, fileName] })(parts)
     // Written in any case: an artifact that has changed meanwhile does not get the PDF of its earlier text.
     const bytes = exports.includes(fileName) ? content : await writeArtifactPackage(listed, artifact.fileName)
     await this.#write(artifact.path, artifact.digest, bytes)
-    writeFileAtomic(join(dirname(artifact.path), fileName), pdf, { sweepStaleTemporaries: false })
+    try {
+      writeFileAtomic(join(dirname(artifact.path), fileName), pdf, { sweepStaleTemporaries: false })
+    } catch (error) {
+      // It is in place then.
+      if (!(error instanceof AtomicWriteDurabilityError)) throw notExported(title, error)
+    }
     this.#needs.onChange(artifactId)
     return { artifact: await this.#reread(view, artifact.path), fileName }
   }
@@ -543,6 +546,12 @@ function remember(sessionExists: (sessionId: string) => boolean): (sessionId: st
     answers.set(sessionId, answer)
     return answer
   }
+}
+
+function notExported(title: string, cause: unknown): Error {
+  const reason = formatError(cause)
+  const message = `No se pudo exportar "${title}" a PDF: ${reason}`
+  return failure('io_error', message, ['notExported', { title, reason }], cause)
 }
 
 function noFolder(): Error {

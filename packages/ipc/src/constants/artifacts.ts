@@ -1,3 +1,5 @@
+import type { artifactChannels } from '../areas/artifacts.ts'
+
 /** What agents can do with artifacts, categories and designs, by the tool that does it. */
 export const ARTIFACT_LIBRARY_TOOL_ACTIONS = {
   artifacts: [
@@ -32,7 +34,7 @@ type ToolActions = typeof ARTIFACT_LIBRARY_TOOL_ACTIONS
 /** The channel that an interface calls, and the action of an agent's tool that does the same. */
 type UiAction = {
   [Tool in keyof ToolActions]: {
-    channel: `${'artifacts' | 'categories' | 'designs'}:${string}`
+    channel: keyof typeof artifactChannels
     tool: Tool
     action: ToolActions[Tool][number]
   }
