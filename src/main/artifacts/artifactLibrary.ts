@@ -12,6 +12,7 @@ import type {
   DesignItem,
   DesignScopeKind,
   FolderArtifactListing,
+  UnreadablePackage,
 } from '@loomdesk/ipc/areas/artifacts'
 import { lockDocument, writeChecked } from '../documents/index.ts'
 import { composeLayoutHtml, LOOM_BASE_LAYOUT, pickAssets } from '../layouts/index.ts'
@@ -97,7 +98,7 @@ export class ArtifactLibrary {
   }
 
   async list(view: ArtifactView): Promise<ArtifactListing> {
-    const { packages, invalid } = await this.#packages.list(this.directory(view.projectPath))
+    const { packages, invalid } = await this.#readFolder(view.projectPath)
     const items = newestFirst(this.#see(view, packages).map(toItem))
     try {
       return { items, invalid, categories: await this.#needs.categories.list(view.projectPath) }
@@ -108,7 +109,7 @@ export class ArtifactLibrary {
 
   /** All of the folder, whoever has them. */
   async listFolder(view: ArtifactView): Promise<FolderArtifactListing> {
-    const { packages, invalid } = await this.#packages.list(this.directory(view.projectPath))
+    const { packages, invalid } = await this.#readFolder(view.projectPath)
     const sessionExists = remember(this.#needs.sessionExists)
     const items = packages.map((stored) => {
       return { ...describe(stored), openAs: findOpeningView(describeOwner(stored.facts), view, sessionExists) }
@@ -207,7 +208,7 @@ export class ArtifactLibrary {
   ): Promise<{ categories: ArtifactCategory[]; uncategorized: number }> {
     const { categories } = this.#needs
     if (!(await categories.has(projectPath, categoryId))) throw missingCategory(categoryId)
-    const { packages } = await this.#packages.list(this.directory(projectPath))
+    const { packages } = await this.#readFolder(projectPath)
     const filed = packages.filter(({ facts }) => facts.categoria === categoryId)
     for (const artifact of filed) await this.#change(artifact, undefined, changeManifest({ categoria: null }))
     return { categories: await categories.remove(projectPath, categoryId), uncategorized: filed.length }
@@ -215,7 +216,7 @@ export class ArtifactLibrary {
 
   /** By the category's id, whoever has the artifacts. */
   async countByCategory({ projectPath }: ArtifactView): Promise<Map<string, number>> {
-    const { packages } = await this.#packages.list(this.directory(projectPath))
+    const { packages } = await this.#readFolder(projectPath)
     const counts = new Map<string, number>()
     for (const { facts } of packages) {
       if (facts.categoria !== null) counts.set(facts.categoria, (counts.get(facts.categoria) ?? 0) + 1)
@@ -344,8 +345,25 @@ export class ArtifactLibrary {
     return owned.length
   }
 
+  /** A copy that somebody made in the folder has the id of another artifact, and nobody could tell which one is meant. */
+  async #readFolder(projectPath: string): Promise<{ packages: StoredArtifact[]; invalid: UnreadablePackage[] }> {
+    const { packages, invalid } = await this.#packages.list(this.directory(projectPath))
+    const byId = new Map<string, StoredArtifact>()
+    for (const artifact of packages) {
+      const { id } = artifact.facts
+      if (!byId.has(id) || artifact.fileName.endsWith(nameEnd(id))) byId.set(id, artifact)
+    }
+    const copies = packages.filter((artifact) => byId.get(artifact.facts.id) !== artifact)
+    const refused = copies.map(({ fileName, facts }) => {
+      const original = byId.get(facts.id)!.fileName
+      const message = `"${fileName}" es una copia de "${original}"`
+      return { fileName, error: failure('already_exists', message, ['copy', { name: fileName, original }]).message }
+    })
+    return { packages: [...byId.values()], invalid: [...invalid, ...refused] }
+  }
+
   async #listOwned(filter: OwnerFilter): Promise<StoredArtifact[]> {
-    const { packages } = await this.#packages.list(this.directory(filter.projectPath))
+    const { packages } = await this.#readFolder(filter.projectPath)
     const sessionExists = remember(this.#needs.sessionExists)
     return packages.filter(({ facts }) => {
       const owner = describeOwner(facts)
@@ -377,7 +395,7 @@ export class ArtifactLibrary {
   }
 
   async #locate(view: ArtifactView, artifactId: string): Promise<SeenArtifact> {
-    const { packages } = await this.#packages.list(this.directory(view.projectPath))
+    const { packages } = await this.#readFolder(view.projectPath)
     const [artifact] = this.#see(
       view,
       packages.filter(({ facts }) => facts.id === artifactId),
@@ -495,7 +513,11 @@ function nameFile(title: string, id: string): string {
   const plain = title.normalize('NFD').replaceAll(/[\u0300-\u036F]/g, '')
   const words = plain.toLowerCase().replaceAll(/[^\da-z]+/g, '-')
   const slug = words.replace(/^-/, '').slice(0, 48).replace(/-$/, '')
-  return `${slug || 'artefacto'}-${id.slice(0, 8)}${ARTIFACT_EXTENSION}`
+  return (slug || 'artefacto') + nameEnd(id)
+}
+
+function nameEnd(id: string): string {
+  return `-${id.slice(0, 8)}${ARTIFACT_EXTENSION}`
 }
 
 function baseName({ fileName }: PackageFile): string {

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
@@ -291,10 +300,11 @@ test('unreadable files and folders elsewhere keep nothing else from working', as
   const { create, invoke } = open()
   const { fileName } = await create('a', 'Sound')
   writeFileSync(join(artifacts, 'broken.LOOMART'), 'text')
+  copyFileSync(join(artifacts, fileName), join(artifacts, 'copy.loomart'))
   symlinkSync(join(artifacts, fileName), join(artifacts, 'link.loomart'))
   const { items, invalid } = await invoke('artifacts:list', { sessionId: 'a' })
-  expect(titles(items)).toEqual(['Sound'])
-  expect(invalid.map((file) => file.fileName).toSorted()).toEqual(['broken.LOOMART', 'link.loomart'])
+  expect(items.map((item) => item.fileName)).toEqual([fileName])
+  expect(invalid.map((file) => file.fileName).toSorted()).toEqual(['broken.LOOMART', 'copy.loomart', 'link.loomart'])
 
   renameSync(artifacts, join(base.root, 'outside'))
   symlinkSync(join(base.root, 'outside'), artifacts)
