@@ -16,8 +16,8 @@ export type FlowboardPins = Readonly<Record<FlowboardKind, ReadonlyMap<string, R
 
 /** As the board's file has them. */
 export interface FlowboardPinsJson {
-  nodos?: Readonly<Record<string, readonly string[]>>
-  conexiones?: Readonly<Record<string, readonly string[]>>
+  nodos?: Record<string, string[]>
+  conexiones?: Record<string, string[]>
 }
 
 /** What an agent wanted to change and the person keeps. Without a field, it wanted to delete the whole. */

@@ -10,7 +10,7 @@ export type FlowboardPoint = z.infer<typeof PointSchema>
  * What a box shows. Like the lines, it may name shapes, icons and styles that only a later version has: such a board stays
  * readable, and only what is new on it has to be known.
  */
-const FlowboardNodeDataSchema = z.object({
+export const FlowboardNodeDataSchema = z.object({
   label: text.default(''),
   /** See `FLOWBOARD_SHAPES`. */
   shape: text.default('rectangle'),

@@ -1,0 +1,7 @@
+export {
+  DamagedFlowboardError,
+  type FlowboardChange,
+  FlowboardRevisionConflictError,
+  FlowboardStore,
+  type StagedFlowboard,
+} from './flowboardStore.ts'
