@@ -100,7 +100,7 @@ function mergeItems<Kind extends FlowboardKind>(
 }
 
 /** The same for a single box or line. */
-export function mergeItem<Kind extends FlowboardKind>(
+function mergeItem<Kind extends FlowboardKind>(
   kind: Kind,
   current: FlowboardItem<Kind>,
   proposed: FlowboardItem<Kind>,
