@@ -18,6 +18,7 @@ import { openDictation } from './dictation/index.ts'
 import { openDocuments } from './documents/index.ts'
 import { openExports } from './exports/index.ts'
 import { openFiles } from './files/index.ts'
+import { openFlowboards } from './flowboards/index.ts'
 import { openFolders } from './folders/index.ts'
 import { openGit } from './git/index.ts'
 import { openHooks } from './hooks/index.ts'
@@ -216,6 +217,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     plans,
     projects,
     planLaunches,
+    flowboards: openFlowboards({ ...world, projects }),
     projectDeletions: openProjectDeletions({
       ...world,
       projects,

@@ -254,12 +254,14 @@ test('after a crash, set-aside boards come back or go for good', async () => {
 test('the request for a board waits in its file, and neither that nor the title makes a revision', async () => {
   const { store, reopen } = openStore()
   await store.create('p', 'Old', { flowboardId: 'b', pendingSummary: '  Draw it ' })
-  expect(await reopen().getPendingSummary('p', 'b')).toBe('Draw it')
-  for (let times = 0; times < 2; times++) await store.clearPendingSummary('p', 'b')
+  const begun: unknown[] = []
+  const begin = async (board: object) => void begun.push(board)
+  await expect(reopen().complete('p', 'b', () => Promise.reject(new Error('No engine')))).rejects.toThrow('No engine')
+  for (let times = 0; times < 2; times++) await reopen().complete('p', 'b', begin)
+  expect(begun).toEqual([{ title: 'Old', pendingSummary: 'Draw it' }, { title: 'Old' }])
   expect(await store.rename('p', 'b', 'New')).toMatchObject({ title: 'New', revision: 0 })
-  expect(await reopen().getPendingSummary('p', 'b')).toBeUndefined()
   expect(await reopen().getRevisions('p', 'b')).toHaveLength(1)
-  await expect(store.clearPendingSummary('p', 'x')).rejects.toThrow('canonical file is missing')
+  await expect(store.complete('p', 'x', begin)).rejects.toThrow('canonical file is missing')
   await expect(store.create('p', 'x', { pendingSummary: ' ' })).rejects.toThrow('cannot be empty')
   await expect(store.create('..', 'x')).rejects.toThrow('not a safe relative path component')
 })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
@@ -102,12 +102,6 @@ export class FlowboardStore {
     return board ? readRevisions(board) : []
   }
 
-  /** What the board was created for, as long as its conversation does not begin with that. */
-  async getPendingSummary(projectId: string, flowboardId: string): Promise<string | undefined> {
-    const board = await this.#read(projectId, flowboardId)
-    return board?.head.pendingSessionSummary
-  }
-
   async create(
     projectId: string,
     title: string,
@@ -122,16 +116,31 @@ export class FlowboardStore {
     return toFlowboard(projectId, flowboardId, board)
   }
 
-  /** Call it once the board's conversation begins with what it was created for. */
-  async clearPendingSummary(projectId: string, flowboardId: string): Promise<void> {
-    const board = await this.#changeHead(projectId, flowboardId, { pendingSessionSummary: undefined })
+  /**
+   * Gives the board its conversation, which begins with what the board was created for. Only one process does so at a time, and
+   * a repetition after a crash is harmless.
+   */
+  async complete(
+    projectId: string,
+    flowboardId: string,
+    createConversation: (board: { title: string; pendingSummary?: string }) => Promise<void>,
+  ): Promise<void> {
+    const board = await this.#withBoard(projectId, flowboardId, async ({ head, ...rest }, path) => {
+      const { title, pendingSessionSummary, ...others } = head
+      await createConversation({ title, pendingSummary: pendingSessionSummary })
+      if (pendingSessionSummary !== undefined) await this.#write(path, { ...rest, head: { title, ...others } })
+      return true
+    })
     if (!board) throw new Error(`Cannot complete Flowboard ${flowboardId}: canonical file is missing.`)
   }
 
   /** A title belongs to no revision. */
   async rename(projectId: string, flowboardId: string, title: string): Promise<ProjectFlowboard | undefined> {
-    const board = await this.#changeHead(projectId, flowboardId, { title })
-    return board && toFlowboard(projectId, flowboardId, board)
+    return this.#withBoard(projectId, flowboardId, async (board, path) => {
+      const renamed = { ...board, head: { ...board.head, title } }
+      if (title !== board.head.title) await this.#write(path, renamed)
+      return toFlowboard(projectId, flowboardId, renamed)
+    })
   }
 
   /**
@@ -239,14 +248,12 @@ export class FlowboardStore {
     return recovery
   }
 
-  #changeHead(projectId: string, flowboardId: string, change: Partial<BoardHead>): Promise<Board | undefined> {
-    return this.#withBoard(projectId, flowboardId, async (board, path) => {
-      const names = Object.keys(change)
-      if (names.every((name) => board.head[name] === change[name])) return board
-      const changed = { ...board, head: { ...board.head, ...change } }
-      await this.#write(path, changed)
-      return changed
-    })
+  /** Removes all that is left of a project's boards, the copies of damaged ones included. */
+  async removeProject(projectId: string): Promise<void> {
+    const folder = this.#folderOf(projectId)
+    // Whoever still writes to a board comes first, and finds none afterwards.
+    for (const { id } of (await this.list(projectId)).flowboards) await this.delete(projectId, id)
+    rmSync(folder, { recursive: true, force: true })
   }
 
   #withBoard<T>(

@@ -1,7 +1,3 @@
-export {
-  DamagedFlowboardError,
-  type FlowboardChange,
-  FlowboardRevisionConflictError,
-  FlowboardStore,
-  type StagedFlowboard,
-} from './flowboardStore.ts'
+export type { FlowboardSessions } from './flowboardSessions.ts'
+export { FlowboardRevisionConflictError } from './flowboardStore.ts'
+export { openFlowboards } from './openFlowboards.ts'

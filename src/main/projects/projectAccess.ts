@@ -21,13 +21,12 @@ export class ProjectAccess {
 
   /** Fails unless the service lets the account into the project. `surface` says what for. */
   async requireProjectAccess(projectId: string, surface: string): Promise<void> {
-    const failure = await this.#findFailure(projectId)
-    if (failure === undefined) return
-    // Interfaces find the reason behind the colon.
-    throw new Error(`LOOM_PROJECT_ACCESS:${failure} Cannot access ${surface} in project ${projectId}.`)
+    const failure = await this.findFailure(projectId)
+    if (failure !== undefined) throw describeRefusal(failure, projectId, surface)
   }
 
-  async #findFailure(projectId: string): Promise<ProjectFailure | undefined> {
+  /** Answers why the account may not work with the project, or why nobody knows. */
+  async findFailure(projectId: string): Promise<ProjectFailure | undefined> {
     const { service, resolveAccountId, now } = this.#needs
     const key = `${resolveAccountId()} ${projectId}`
     if (now() - (this.#grants.get(key) ?? -Infinity) < GRANT_MS) return undefined
@@ -36,4 +35,9 @@ export class ProjectAccess {
     else this.#grants.delete(key)
     return answer.ok ? undefined : answer.error
   }
+}
+
+export function describeRefusal(failure: ProjectFailure, projectId: string, surface: string): Error {
+  // Interfaces find the reason behind the colon.
+  return new Error(`LOOM_PROJECT_ACCESS:${failure} Cannot access ${surface} in project ${projectId}.`)
 }

@@ -1,4 +1,5 @@
 export { type CleanupClaim, cleanupClaimSchema, endClaim, isAbandoned, takeClaim } from './cleanupClaim.ts'
+export { readSessionDeletionJournal } from './deletionJournal.ts'
 export { listFolder, readDurableRecord, removeDurableRecord, writeDurableRecord } from './durableRecord.ts'
 export { openSessions } from './openSessions.ts'
 export { buildSystemPrompt, describeFolder } from './systemPrompt.ts'

@@ -126,8 +126,9 @@ export class SessionDeletions {
   }
 
   #sessionDeletionTarget(record: SessionRecord, removeWorktree: boolean): DeletionTarget {
-    const { id, role, projectId, planId, projectPath, workspaceRoot, worktreePath } = record
-    if (role === 'flowboard') throw new Error(`Flowboard session ${id} must use its own deletion journal.`)
+    const { id, projectId, planId, projectPath, workspaceRoot, worktreePath } = record
+    // Journals know no boards, which are among what the parts of the application have to remove.
+    const role = record.role === 'flowboard' ? 'chat' : record.role
     const engineCleanupPending = this.#needs.isEngineStarted(id) || undefined
     return {
       sessionId: id,

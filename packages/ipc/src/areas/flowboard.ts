@@ -1,4 +1,7 @@
 import { z } from 'zod'
+import { channel, type ChannelArea } from '../contract.ts'
+import type { ProjectResult } from './project.ts'
+import { SessionTitle } from './session.ts'
 
 const text = z.string()
 const id = text.min(1)
@@ -110,3 +113,64 @@ export const FlowboardRevisionSchema = z.object({
   diagram: FlowboardDiagramSchema,
 })
 export type FlowboardRevision = z.infer<typeof FlowboardRevisionSchema>
+
+const ProjectInput = z.strictObject({ projectId: id })
+const FlowboardInput = ProjectInput.extend({ flowboardId: id })
+
+const reading = { permission: 'local', remote: '*' } as const
+const writing = { permission: 'project:refine', remote: '*' } as const
+
+/** The boards of a project. The one that was changed last stands first. */
+export interface FlowboardList {
+  flowboards: FlowboardSummary[]
+  damaged: DamagedFlowboard[]
+}
+
+type OneFlowboard = ProjectResult<{ flowboard: ProjectFlowboard }>
+
+/** A board and its conversation have the same id and title, and go together. */
+export const flowboardChannels = {
+  'project:flowboardList': channel(reading, ProjectInput).answers<ProjectResult<FlowboardList>>(),
+  'project:flowboardGet': channel(reading, FlowboardInput).answers<OneFlowboard>(),
+  /** Oldest first: the one with which the board was created, and the latest. */
+  'project:flowboardRevisions': channel(reading, FlowboardInput).answers<FlowboardRevision[]>(),
+  'project:flowboardCreate': channel(
+    { permission: 'project:launch', remote: '*' },
+    ProjectInput.extend({
+      environmentId: id,
+      title: SessionTitle,
+      /** What the conversation begins with. */
+      request: text.trim().min(1),
+    }),
+  ).answers<ProjectResult<{ flowboard: ProjectFlowboard } & FlowboardList>>(),
+  /** Answers "conflict" when the board has another revision by now. */
+  'project:flowboardSave': channel(
+    writing,
+    FlowboardInput.extend({
+      /** Comes back with the event, by which whoever has saved knows their own change. */
+      clientMutationId: id,
+      baseRevision: z.int().nonnegative(),
+      diagram: FlowboardDiagramSchema,
+    }),
+  ).answers<OneFlowboard>(),
+  'project:flowboardRename': channel(writing, FlowboardInput.extend({ title: SessionTitle })).answers<
+    ProjectResult<FlowboardList>
+  >(),
+  'project:flowboardDelete': channel({ permission: 'project:archive', remote: '*' }, FlowboardInput).answers<
+    ProjectResult<FlowboardList>
+  >(),
+} satisfies ChannelArea<'project'>
+
+declare module '../contract.ts' {
+  interface ChannelContracts extends Contracts<typeof flowboardChannels> {}
+  interface EventPayloads {
+    'flowboard-updated': {
+      projectId: string
+      flowboardId: string
+      /** "metadata" stands for the title. */
+      change: 'created' | 'metadata' | 'diagram' | 'deleted'
+      /** Of the interface that has saved the diagram. An agent has none. */
+      clientMutationId?: string
+    }
+  }
+}

@@ -1,0 +1,222 @@
+import { randomUUID } from 'node:crypto'
+import { formatError } from '@loomdesk/engine-shared'
+import type { SessionMode } from '@loomdesk/ipc'
+import type { FlowboardDiagram, FlowboardList, ProjectFlowboard } from '@loomdesk/ipc/areas/flowboard'
+import { language } from '@loomdesk/ipc/areas/system'
+import { ProjectDeletionJournals } from '../projects/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import { readSessionDeletionJournal, type SessionManager, type SessionModule } from '../sessions/index.ts'
+import type { FlowboardChange, FlowboardStore } from './flowboardStore.ts'
+
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'config' | 'dataDir' | 'log'> {
+  store: FlowboardStore
+  sessions: Pick<SessionManager, 'changes' | 'creation' | 'endings' | 'engine' | 'store'>
+}
+
+/** Where and how the conversation of a board works. Its folder is the project's. */
+interface ConversationPlace {
+  projectPath: string
+  environmentId: string
+  mode?: SessionMode
+  providerId?: string
+  modelId?: string
+}
+
+interface NewFlowboard extends ConversationPlace {
+  projectId: string
+  title: string
+  /** What the conversation begins with. */
+  summary: string
+}
+
+/** Keeps each board together with its conversation, which has the same id and title. */
+export class FlowboardSessions {
+  readonly #needs: Needs
+  readonly #projectDeletions: ProjectDeletionJournals
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    this.#projectDeletions = new ProjectDeletionJournals(needs.dataDir)
+  }
+
+  /** The board's part in the life of its conversation. */
+  createSessionModule(): SessionModule {
+    return {
+      removal: {
+        name: 'flowboard',
+        listTargets: ({ id, role, projectId }) =>
+          role === 'flowboard' && projectId !== undefined ? [projectId, id] : [],
+        remove: ([projectId = '', flowboardId = '']) => this.#deleteBoard(projectId, flowboardId),
+      },
+    }
+  }
+
+  /** Without the boards that are being deleted. */
+  async list(projectId: string): Promise<FlowboardList> {
+    const { flowboards, damaged } = await this.#needs.store.list(projectId)
+    return {
+      flowboards: flowboards.filter(({ id }) => !this.#isBeingDeleted(id)),
+      damaged: damaged.filter(({ id }) => !this.#isBeingDeleted(id)),
+    }
+  }
+
+  async get(projectId: string, flowboardId: string): Promise<ProjectFlowboard | undefined> {
+    return this.#isBeingDeleted(flowboardId) ? undefined : this.#needs.store.get(projectId, flowboardId)
+  }
+
+  async create({ projectId, title, summary, ...place }: NewFlowboard): Promise<ProjectFlowboard> {
+    if (title.trim() === '') throw new Error('A Flowboard requires a non-empty title.')
+    if (summary.trim() === '') throw new Error('A Flowboard requires a non-empty request summary.')
+    this.#requireOpenProject(projectId)
+    const { store, sessions } = this.#needs
+    const flowboard = await store.create(projectId, title.trim(), { pendingSummary: summary })
+    try {
+      await this.#createConversation(projectId, flowboard.id, place)
+    } catch (error) {
+      // Whoever has a conversation needs the board.
+      if (!sessions.store.rawRecord(flowboard.id)) await this.#takeBack(flowboard, error)
+      throw error
+    }
+    this.#announce(flowboard, 'created')
+    return flowboard
+  }
+
+  /** Gives a conversation to boards that have none, since a crash came between the two or an earlier version had none. */
+  async ensureConversations(projectId: string, findPlace: () => Promise<ConversationPlace | undefined>): Promise<void> {
+    const { sessions } = this.#needs
+    const { flowboards } = await this.list(projectId)
+    const lonely = flowboards.filter(({ id }) => !sessions.store.get(id))
+    const place = lonely.length > 0 && (await findPlace())
+    if (!place) return
+    for (const flowboard of lonely) {
+      await this.#createConversation(projectId, flowboard.id, place)
+      this.#announce(flowboard, 'created')
+    }
+  }
+
+  /** Changes the diagram for a person or an agent, see `FlowboardStore.change`, and tells the interfaces. */
+  async change<Result>(
+    projectId: string,
+    flowboardId: string,
+    { clientMutationId, ...change }: FlowboardChange & { clientMutationId?: string },
+    edit: (diagram: FlowboardDiagram) => { diagram: FlowboardDiagram; result: Result },
+  ) {
+    this.#requireOpenProject(projectId)
+    if (this.#isBeingDeleted(flowboardId)) return undefined
+    const changed = await this.#needs.store.change(projectId, flowboardId, change, edit)
+    if (changed) this.#announce(changed.flowboard, 'diagram', clientMutationId)
+    return changed
+  }
+
+  async rename(projectId: string, flowboardId: string, title: string): Promise<ProjectFlowboard | undefined> {
+    const { store, sessions } = this.#needs
+    const before = await this.get(projectId, flowboardId)
+    const renamed = before && (await store.rename(projectId, flowboardId, title))
+    if (!renamed) return undefined
+    try {
+      if (sessions.store.get(flowboardId)) sessions.changes.rename(flowboardId, title)
+    } catch (error) {
+      await store.rename(projectId, flowboardId, before.title)
+      throw error
+    }
+    this.#announce(renamed, 'metadata')
+    return renamed
+  }
+
+  /** Its conversation goes first, and whatever interrupts that, the next start goes on with both. */
+  async delete(projectId: string, flowboardId: string): Promise<void> {
+    const { endings, store } = this.#needs.sessions
+    const { role, projectId: owner } = store.get(flowboardId) ? store.requireRecord(flowboardId) : {}
+    if (role !== undefined && (role !== 'flowboard' || owner !== projectId)) {
+      throw new Error(`Session ${flowboardId} is not this project's canonical Flowboard session.`)
+    }
+    if (role === undefined && !this.#isBeingDeleted(flowboardId)) await this.#deleteBoard(projectId, flowboardId)
+    else await endings.deleteSession(flowboardId)
+  }
+
+  /** What a person calls the conversation, the board is called, too. */
+  async followTitle(flowboardId: string): Promise<void> {
+    const { sessions, store } = this.#needs
+    const { role, projectId, title } = sessions.store.rawRecord(flowboardId) ?? {}
+    if (role !== 'flowboard' || projectId === undefined || title === undefined) return
+    const flowboard = await this.get(projectId, flowboardId)
+    if (!flowboard || flowboard.title === title) return
+    await store.rename(projectId, flowboardId, title)
+    this.#announce(flowboard, 'metadata')
+  }
+
+  /** A crash may have come between the new title of a board and that of its conversation. */
+  async adoptTitles(): Promise<void> {
+    const { sessions, store, log } = this.#needs
+    for (const { id, role, projectId } of sessions.store.records()) {
+      if (role !== 'flowboard' || projectId === undefined) continue
+      try {
+        const flowboard = await store.get(projectId, id)
+        sessions.changes.update(id, ({ title, updatedAt }) =>
+          flowboard && flowboard.title !== title
+            ? { title: flowboard.title, titleIsDefault: false, updatedAt }
+            : undefined,
+        )
+      } catch (error) {
+        log.error({ err: error, sessionId: id }, 'A conversation could not take the title of its flowboard')
+      }
+    }
+  }
+
+  async #createConversation(projectId: string, flowboardId: string, place: ConversationPlace): Promise<void> {
+    const { creation, engine, store } = this.#needs.sessions
+    await this.#needs.store.complete(projectId, flowboardId, async ({ title, pendingSummary }) => {
+      store.refreshSessionsFromDisk()
+      // Another process may have been faster, and somebody may have written there already.
+      if (store.rawRecord(flowboardId)) return
+      const draft = creation.draft({ ...place, kind: 'session', sessionId: flowboardId, projectId, title })
+      const content = pendingSummary ?? this.#describeLegacyBoard(title)
+      await engine.engine.replaceMessages(flowboardId, [{ id: randomUUID(), role: 'user', content }])
+      const metadata = { createdBy: 'flowboard', flowboardSeeded: true }
+      creation.add({ ...draft, role: 'flowboard', metadata })
+    })
+  }
+
+  async #takeBack({ projectId, id }: ProjectFlowboard, cause: unknown): Promise<void> {
+    const { store, sessions } = this.#needs
+    const takeBack = async () => {
+      await sessions.engine.engine.delete(id)
+      await store.delete(projectId, id)
+    }
+    const [rollback] = await Promise.allSettled([takeBack()])
+    if (rollback.status === 'fulfilled') return
+    const reason = formatError(rollback.reason)
+    throw new Error(`Flowboard creation failed and rollback was incomplete: ${reason}`, { cause })
+  }
+
+  async #deleteBoard(projectId: string, flowboardId: string): Promise<void> {
+    const { store } = this.#needs
+    const staged = await store.stageDelete(projectId, flowboardId)
+    if (!staged) return
+    await store.commitDelete(staged)
+    this.#announce({ projectId, id: flowboardId }, 'deleted')
+  }
+
+  #requireOpenProject(projectId: string): void {
+    this.#projectDeletions.withProjectTransaction(projectId, () => {})
+  }
+
+  #isBeingDeleted(flowboardId: string): boolean {
+    return readSessionDeletionJournal(this.#needs.dataDir, flowboardId)?.phase === 'committed'
+  }
+
+  #describeLegacyBoard(title: string): string {
+    return this.#needs.config.get(language) === 'en'
+      ? `This Flowboard was migrated from an earlier version. Its original request was not stored; use the board “${title}” as context.`
+      : `Este Flowboard se migró desde una versión anterior. Su solicitud original no estaba almacenada; usa el tablero «${title}» como contexto.`
+  }
+
+  #announce(
+    { projectId, id: flowboardId }: Pick<ProjectFlowboard, 'projectId' | 'id'>,
+    change: 'created' | 'metadata' | 'diagram' | 'deleted',
+    clientMutationId?: string,
+  ): void {
+    const payload = { projectId, flowboardId, change, ...(clientMutationId !== undefined && { clientMutationId }) }
+    this.#needs.broadcast({ kind: 'flowboard-updated', payload })
+  }
+}

@@ -1,0 +1,126 @@
+import { existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import { createEmptyDiagram, createNode } from '../../shared/flowboards/diagram.ts'
+import type { AskAccountsService } from '../account/index.ts'
+import { FlowboardStore } from './flowboardStore.ts'
+
+const drawn = createNode(createEmptyDiagram(), { id: 'a', position: { x: 0, y: 0 } }).diagram
+
+const projectId = 'shop'
+
+/** With a project, and a board in it. */
+async function openBoard() {
+  const project = {
+    id: projectId,
+    organizationId: 'team',
+    title: 'Shop',
+    phase: 'idea',
+    flags: [],
+    version: 1,
+    analysisClosedAt: null,
+    analysisClosedBy: null,
+    createdAt: '',
+    updatedAt: '',
+    document: { idea: { text: '', writtenAt: '' }, analysis: {} },
+    repoPath: '',
+  }
+  /** What the account service answers in place of the project. */
+  const refusal = { status: null as number | null, code: null, isActive: false }
+  const ask: AskAccountsService = async () =>
+    refusal.isActive
+      ? { ok: false, status: refusal.status, code: refusal.code }
+      : { ok: true, data: { project, plans: [] }, token: null }
+  const world = await openAgentWorld({}, { account: { id: 'ana', ask } })
+  const { invoke } = world
+  project.repoPath = world.project
+  const board = await invoke('project:flowboardCreate', {
+    projectId,
+    environmentId: 'local',
+    title: 'Basket',
+    request: 'Draw how the basket works',
+  })
+  if (!board.ok) throw new Error(board.error)
+  const folder = join(world.dataDir, 'flowboards', projectId)
+  return { ...world, refusal, flowboardId: board.flowboard.id, folder }
+}
+
+test('a board is created with a conversation that begins with the request, and both have one title', async () => {
+  const { invoke, flowboardId, readTexts, restart } = await openBoard()
+  expect(await readTexts(flowboardId)).toEqual(['Draw how the basket works'])
+  expect(await invoke('session:get', { sessionId: flowboardId })).toMatchObject({
+    role: 'flowboard',
+    title: 'Basket',
+    projectId,
+  })
+
+  const readTitle = async () => {
+    const list = await invoke('project:flowboardList', { projectId })
+    return list.ok ? list.flowboards.map(({ title }) => title) : list
+  }
+  await invoke('project:flowboardRename', { projectId, flowboardId, title: 'Cart' })
+  expect(await invoke('session:get', { sessionId: flowboardId })).toMatchObject({ title: 'Cart' })
+  await invoke('session:rename', { sessionId: flowboardId, title: 'Till' })
+  await expect.poll(readTitle).toEqual(['Till'])
+  await restart()
+  expect(await readTitle()).toEqual(['Till'])
+})
+
+test('a save to an older revision or to a deleted board changes nothing, and says why', async () => {
+  const { invoke, flowboardId, events, folder } = await openBoard()
+  const save = (baseRevision: number) =>
+    invoke('project:flowboardSave', { projectId, flowboardId, clientMutationId: 'mine', baseRevision, diagram: drawn })
+  expect(await save(0)).toMatchObject({ ok: true, flowboard: { revision: 1, diagram: drawn } })
+  expect(await save(0)).toEqual({ ok: false, error: 'conflict' })
+  const changes = events.flatMap(({ kind, payload }) => (kind === 'flowboard-updated' ? [payload] : []))
+  expect(changes).toEqual([
+    { projectId, flowboardId, change: 'created' },
+    { projectId, flowboardId, change: 'diagram', clientMutationId: 'mine' },
+  ])
+
+  await invoke('session:delete', { sessionId: flowboardId })
+  expect(await save(1)).toEqual({ ok: false, error: 'not_found' })
+  expect(await invoke('project:flowboardList', { projectId })).toEqual({ ok: true, flowboards: [], damaged: [] })
+  expect(readdirSync(folder)).toEqual([])
+})
+
+test('a damaged board goes with its conversation, and a deleted project with all of its boards', async () => {
+  const { invoke, flowboardId, folder } = await openBoard()
+  writeFileSync(join(folder, `${flowboardId}.json`), 'no JSON')
+  expect(await invoke('project:flowboardList', { projectId })).toMatchObject({ damaged: [{ id: flowboardId }] })
+  expect(await invoke('project:flowboardDelete', { projectId, flowboardId })).toEqual({
+    ok: true,
+    flowboards: [],
+    damaged: [],
+  })
+  expect(await invoke('session:get', { sessionId: flowboardId })).toBeNull()
+
+  const request = { projectId, environmentId: 'local', title: 'Next', request: 'Go on' }
+  expect(await invoke('project:flowboardCreate', request)).toMatchObject({ ok: true, flowboards: [{ title: 'Next' }] })
+  expect(await invoke('project:delete', { projectId })).toMatchObject({ ok: true })
+  expect(existsSync(folder)).toBe(false)
+  expect(await invoke('session:list')).toEqual([])
+})
+
+test('a board whose creation was cut short has its conversation after the next start', async () => {
+  const { invoke, readTexts, restart, ...base } = await openBoard()
+  await restart()
+  await new FlowboardStore(base).create(projectId, 'Cut short', { flowboardId: 'cut', pendingSummary: 'Draw the till' })
+  expect(await invoke('project:flowboardList', { projectId })).toMatchObject({ flowboards: [{ id: 'cut' }, {}] })
+  expect(await readTexts('cut')).toEqual(['Draw the till'])
+})
+
+test('without a network people work on the boards that they had, until the service has said no', async () => {
+  const { invoke, restart, refusal } = await openBoard()
+  const list = () => invoke('project:flowboardList', { projectId })
+  refusal.isActive = true
+  await restart()
+  expect(await list()).toMatchObject({ ok: true, flowboards: [{ title: 'Basket' }] })
+  for (const status of [403, null]) {
+    refusal.status = status
+    await expect(list()).rejects.toThrow(
+      status === null ? 'LOOM_PROJECT_ACCESS:offline' : 'LOOM_PROJECT_ACCESS:not_allowed',
+    )
+  }
+})
