@@ -111,6 +111,24 @@ test('a board whose creation was cut short has its conversation after the next s
   expect(await readTexts('cut')).toEqual(['Draw the till'])
 })
 
+test('a board that an agent creates works as that agent does, with the same model and rights', async () => {
+  const { invoke, create, ask, server } = await openBoard()
+  const sessionId = await create('yolo')
+  await invoke('session:attachToProject', { sessionId, projectId })
+  const board = { title: 'Till', summary: 'Draw the till' }
+  server.play({
+    draw: [
+      [{ call: 'tool_search', input: { name: 'flowboard_create', load: true } }],
+      [{ call: 'flowboard_create', input: board }],
+      'Done.',
+    ],
+  })
+  await ask(sessionId, 'draw')
+  const { mode, modelId, environmentId } = (await invoke('session:get', { sessionId }))!
+  const created = (await invoke('session:list')).find(({ title }) => title === 'Till')
+  expect(created).toMatchObject({ role: 'flowboard', projectId, mode, modelId, environmentId })
+})
+
 test('without a network people work on the boards that they had, until the service has said no', async () => {
   const { invoke, restart, refusal } = await openBoard()
   const list = () => invoke('project:flowboardList', { projectId })

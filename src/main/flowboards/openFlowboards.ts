@@ -1,13 +1,15 @@
 import { flowboardChannels } from '@loomdesk/ipc/areas/flowboard'
 import { serve } from '../ipc/index.ts'
-import type { openProjects } from '../projects/index.ts'
+import { describeRefusal, type openProjects } from '../projects/index.ts'
 import type { World } from '../service/index.ts'
+import { AgentBoards } from './agentBoards.ts'
 import { FlowboardAccess } from './flowboardAccess.ts'
 import { FlowboardSessions } from './flowboardSessions.ts'
 import { FlowboardRevisionConflictError, FlowboardStore } from './flowboardStore.ts'
+import { createFlowboardTools } from './flowboardTools.ts'
 
 interface Needs extends World {
-  projects: Pick<ReturnType<typeof openProjects>, 'access' | 'service'>
+  projects: Pick<ReturnType<typeof openProjects>, 'access' | 'mirror' | 'service'>
 }
 
 const NOT_FOUND = { ok: false, error: 'not_found' } as const
@@ -38,6 +40,18 @@ export function openFlowboards(needs: Needs) {
       // People still see the board, and the next look at the list tries again.
       log.warn({ err: error, projectId }, 'A flowboard has no conversation yet')
     }
+  }
+
+  const agentNeeds = {
+    sessions,
+    boards,
+    requireAccess: (projectId: string) => access.require(projectId),
+    async findFolder(projectId: string) {
+      const answer = await findFolder(projectId)
+      if (!answer.ok) throw describeRefusal(answer.error, projectId, 'Flowboard')
+      return answer.project.repoPath!
+    },
+    findProjectTitle: (projectId: string) => projects.mirror.findCopy(projectId)?.title,
   }
 
   /** Sessions change all the time, and their titles hardly ever. */
@@ -103,10 +117,11 @@ export function openFlowboards(needs: Needs) {
     },
   })
   return {
-    /** For the tools of agents. */
-    boards,
     channels,
-    sessionModule: boards.createSessionModule(),
+    sessionModule: {
+      ...boards.createSessionModule(),
+      tools: (sessionId: string) => createFlowboardTools(new AgentBoards(agentNeeds, sessionId)),
+    },
     projectRemoval: { name: 'flowboards', remove: (projectId: string) => store.removeProject(projectId) },
     async start() {
       await sessions.startup.waitUntilReady()
