@@ -18,6 +18,8 @@ const PinnedFieldsSchema = z.record(z.string(), z.array(z.string())).optional()
 
 /** What the file says beside the revisions. What a later version has added stays. */
 const BoardHeadSchema = z.looseObject({
+  /** A later one says that the rest has another meaning. */
+  version: z.literal(1).optional(),
   title: z.string(),
   /** What the board was created for, until its conversation begins with that. */
   pendingSessionSummary: z.string().trim().min(1).optional(),

@@ -67,7 +67,7 @@ export class FlowboardSessions {
   async create({ projectId, title, summary, ...place }: NewFlowboard): Promise<ProjectFlowboard> {
     if (title.trim() === '') throw new Error('A Flowboard requires a non-empty title.')
     if (summary.trim() === '') throw new Error('A Flowboard requires a non-empty request summary.')
-    this.#requireOpenProject(projectId)
+    this.#projectDeletions.assertProjectNotDeleting(projectId)
     const { store, sessions } = this.#needs
     const flowboard = await store.create(projectId, title.trim(), { pendingSummary: summary })
     try {
@@ -101,7 +101,7 @@ export class FlowboardSessions {
     { clientMutationId, ...change }: FlowboardChange & { clientMutationId?: string },
     edit: (diagram: FlowboardDiagram) => { diagram: FlowboardDiagram; result: Result },
   ) {
-    this.#requireOpenProject(projectId)
+    this.#projectDeletions.assertProjectNotDeleting(projectId)
     if (this.#isBeingDeleted(flowboardId)) return undefined
     const changed = await this.#needs.store.change(projectId, flowboardId, change, edit)
     if (changed) this.#announce(changed.flowboard, 'diagram', clientMutationId)
@@ -195,10 +195,6 @@ export class FlowboardSessions {
     if (!staged) return
     await store.commitDelete(staged)
     this.#announce({ projectId, id: flowboardId }, 'deleted')
-  }
-
-  #requireOpenProject(projectId: string): void {
-    this.#projectDeletions.withProjectTransaction(projectId, () => {})
   }
 
   #isBeingDeleted(flowboardId: string): boolean {

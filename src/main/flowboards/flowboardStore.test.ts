@@ -133,6 +133,12 @@ test('what a later version has drawn stays, and comes back when it is undone', a
   })
   await store.save('p', 'b', deleteNodes(drawn, ['a']), user)
   expect(await store.save('p', 'b', drawn, user)).toMatchObject({ flowboard: { diagram: drawn } })
+
+  const newer = JSON.stringify({ ...readJson(), version: 2 }, null, 2)
+  writeFileSync(file, newer)
+  await expect(store.save('p', 'b', drawn, user)).rejects.toThrow('written by a newer LoomDesk')
+  expect((await store.list('p')).damaged).toEqual([{ id: 'b', projectId: 'p', copy: file }])
+  expect(readFileSync(file, 'utf8')).toBe(newer)
 })
 
 test('boards of before there were revisions open as they were, and are not rewritten by that', async () => {

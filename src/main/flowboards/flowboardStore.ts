@@ -4,7 +4,13 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { assertSafePathSegment } from '@loomdesk/engine-shared'
-import { hasErrorCode, readJsonPreservingCorrupt, withFileLock } from '@loomdesk/engine-shared/storage'
+import {
+  hasErrorCode,
+  NewerFileError,
+  readJsonPreservingCorrupt,
+  refuseNewerFile,
+  withFileLock,
+} from '@loomdesk/engine-shared/storage'
 import { localizedText } from '@loomdesk/ipc'
 import {
   type DamagedFlowboard,
@@ -84,8 +90,9 @@ export class FlowboardStore {
         const summary = await this.#summarize(projectId, id)
         if (summary) flowboards.push(summary)
       } catch (error) {
-        if (!(error instanceof DamagedFlowboardError)) throw error
-        damaged.push({ id, projectId, copy: error.copy })
+        if (error instanceof DamagedFlowboardError) damaged.push({ id, projectId, copy: error.copy })
+        else if (error instanceof NewerFileError) damaged.push({ id, projectId, copy: error.filePath })
+        else throw error
       }
     }
     return { flowboards: flowboards.toSorted((a, b) => compare(b.updatedAt, a.updatedAt)), damaged }
@@ -199,7 +206,7 @@ export class FlowboardStore {
       try {
         if (!(await this.#read(projectId, flowboardId))) return isStaged ? staged : undefined
       } catch (error) {
-        if (!(error instanceof DamagedFlowboardError) || existsSync(path)) throw error
+        if (!(error instanceof DamagedFlowboardError) || existsSync(path) || isStaged) throw error
         await replaceFile(stagedPath(path), [])
         return staged
       }
@@ -311,7 +318,10 @@ export class FlowboardStore {
 
     // Boards of other versions, and damaged ones. While another program writes the file, this waits.
     const migrate = (value: unknown) => migrateBoard(value, this.#needs.now)
-    const reading = readJsonPreservingCorrupt(path, (value) => isBoard(migrate(value)))
+    const reading = readJsonPreservingCorrupt(path, (value) => {
+      refuseNewerFile(path, value)
+      return isBoard(migrate(value))
+    })
     if (reading.state === 'read') return toBoard(migrate(reading.value))
     if (reading.state === 'corrupt') {
       const { error, preservedPath } = reading

@@ -96,7 +96,7 @@ export interface ProjectFlowboard {
 
 export type FlowboardSummary = Omit<ProjectFlowboard, 'diagram'>
 
-/** A board whose file cannot be read. */
+/** A board whose file cannot be read: it is damaged, or of a later version. */
 export interface DamagedFlowboard {
   id: string
   projectId: string

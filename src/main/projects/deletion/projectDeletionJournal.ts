@@ -81,9 +81,21 @@ export class ProjectDeletionJournals {
    */
   withProjectTransaction<T>(projectId: string, operation: () => T, { allowProjectDeletion = false } = {}): T {
     return withFileLockSync(this.#pathOf(projectId, '.canonical-pair-transaction'), () => {
-      if (!allowProjectDeletion) this.#assertProjectNotDeleting(projectId)
+      if (!allowProjectDeletion) this.assertProjectNotDeleting(projectId)
       return operation()
     })
+  }
+
+  /** For changes of what the project has already, which its deletion finds whenever they come. */
+  assertProjectNotDeleting(projectId: string): void {
+    if (this.readTombstone(projectId)) {
+      const message = `Project ${projectId} was deleted and cannot receive new local sessions or Flowboards.`
+      throw refusal(message, 'projectDeleted')
+    }
+    const journal = this.read(projectId)
+    if (!journal) return
+    const message = `Project ${projectId} deletion is pending (${journal.phase}). Retry the project deletion before changing its Flowboards.`
+    throw refusal(message, 'projectBeingDeleted')
   }
 
   /** Call it before an agent of the project begins to work. */
@@ -136,17 +148,6 @@ export class ProjectDeletionJournals {
       .filter((name) => name.endsWith(JOURNAL_SUFFIX))
       .toSorted()
       .map((name) => name.slice(0, -JOURNAL_SUFFIX.length))
-  }
-
-  #assertProjectNotDeleting(projectId: string): void {
-    if (this.readTombstone(projectId)) {
-      const message = `Project ${projectId} was deleted and cannot receive new local sessions or Flowboards.`
-      throw refusal(message, 'projectDeleted')
-    }
-    const journal = this.read(projectId)
-    if (!journal) return
-    const message = `Project ${projectId} deletion is pending (${journal.phase}). Retry the project deletion before changing its Flowboards.`
-    throw refusal(message, 'projectBeingDeleted')
   }
 
   #pathOf(projectId: string, suffix: string): string {
