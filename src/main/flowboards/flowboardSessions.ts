@@ -42,6 +42,11 @@ export class FlowboardSessions {
   /** The board's part in the life of its conversation. */
   createSessionModule(): SessionModule {
     return {
+      extensions: (sessionId) => {
+        if (this.#needs.sessions.store.rawRecord(sessionId)?.role !== 'flowboard') return []
+        const content = describeOwnBoard(sessionId)
+        return [{ name: 'flowboards', setup: (api) => api.registerRule({ id: 'flowboards:own', content }) }]
+      },
       removal: {
         name: 'flowboard',
         listTargets: ({ id, role, projectId }) =>
@@ -215,4 +220,10 @@ export class FlowboardSessions {
     const payload = { projectId, flowboardId, change, ...(clientMutationId !== undefined && { clientMutationId }) }
     this.#needs.broadcast({ kind: 'flowboard-updated', payload })
   }
+}
+
+/** For the agent of a board's conversation. */
+function describeOwnBoard(flowboardId: string): string {
+  return `# Flowboard
+This conversation belongs to flowboard ${flowboardId}, on which the user and you draw together. Do the work on the board itself, with the flowboard tools: read it first, since the user may have changed it. Before using one of them, call \`tool_search\` with its exact name, such as \`flowboard_create_node\`, so that it is loaded.`
 }

@@ -111,6 +111,26 @@ test('a board whose creation was cut short has its conversation after the next s
   expect(await readTexts('cut')).toEqual(['Draw the till'])
 })
 
+test('the agent of a board knows what it is for, and draws on it', async () => {
+  const { invoke, ask, server, asked, flowboardId } = await openBoard()
+  await invoke('session:setMode', { sessionId: flowboardId, mode: 'yolo' })
+  server.play({
+    go: [
+      [{ call: 'tool_search', input: { name: 'flowboard_create_node', load: true } }],
+      [{ call: 'flowboard_create_node', input: { flowboardId, data: { label: 'Basket' } } }],
+      'Done.',
+    ],
+  })
+  await ask(flowboardId, 'go')
+  const [first] = asked()
+  expect(JSON.stringify(first?.body.messages)).toMatch(
+    new RegExp(`belongs to flowboard ${flowboardId}.*Draw how the basket works`),
+  )
+  expect(await invoke('project:flowboardGet', { projectId, flowboardId })).toMatchObject({
+    flowboard: { revision: 1, diagram: { nodes: [{ data: { label: 'Basket' } }] } },
+  })
+})
+
 test('a board that an agent creates works as that agent does, with the same model and rights', async () => {
   const { invoke, create, ask, server } = await openBoard()
   const sessionId = await create('yolo')
