@@ -6,6 +6,7 @@ import { language } from '@loomdesk/ipc/areas/system'
 import { ProjectDeletionJournals } from '../projects/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { readSessionDeletionJournal, type SessionManager, type SessionModule } from '../sessions/index.ts'
+import { finishEarlierDeletions } from './earlierDeletions.ts'
 import type { FlowboardChange, FlowboardStore } from './flowboardStore.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'config' | 'dataDir' | 'log'> {
@@ -86,9 +87,13 @@ export class FlowboardSessions {
     return flowboard
   }
 
-  /** Gives a conversation to boards that have none, since a crash came between the two or an earlier version had none. */
+  /**
+   * Ends what a crash has left half-way: a board that was set aside goes, unless its conversation is still there, and one that has
+   * no conversation gets it. Earlier versions had none.
+   */
   async ensureConversations(projectId: string, findPlace: () => Promise<ConversationPlace | undefined>): Promise<void> {
-    const { sessions } = this.#needs
+    const { sessions, store } = this.#needs
+    await store.recoverStagedDeletes(projectId, (id) => sessions.store.get(id) !== null)
     const { flowboards } = await this.list(projectId)
     const lonely = flowboards.filter(({ id }) => !sessions.store.get(id))
     const place = lonely.length > 0 && (await findPlace())
@@ -148,6 +153,12 @@ export class FlowboardSessions {
     if (!flowboard || flowboard.title === title) return
     await store.rename(projectId, flowboardId, title)
     this.#announce(flowboard, 'metadata')
+  }
+
+  /** What other versions have begun to delete. */
+  finishEarlierDeletions(): Promise<void> {
+    const deleteBoard = (projectId: string, flowboardId: string) => this.#deleteBoard(projectId, flowboardId)
+    return finishEarlierDeletions({ ...this.#needs, deleteBoard })
   }
 
   /** A crash may have come between the new title of a board and that of its conversation. */

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
@@ -109,6 +109,30 @@ test('a board whose creation was cut short has its conversation after the next s
   await new FlowboardStore(base).create(projectId, 'Cut short', { flowboardId: 'cut', pendingSummary: 'Draw the till' })
   expect(await invoke('project:flowboardList', { projectId })).toMatchObject({ flowboards: [{ id: 'cut' }, {}] })
   expect(await readTexts('cut')).toEqual(['Draw the till'])
+})
+
+test('what an earlier version has begun to delete is gone after the start, and a mere intention is dropped', async () => {
+  const { invoke, restart, dataDir, folder, flowboardId: gone } = await openBoard()
+  const request = { projectId, environmentId: 'local', title: 'Kept', request: 'Go on' }
+  const created = await invoke('project:flowboardCreate', request)
+  const kept = created.ok ? created.flowboard.id : ''
+  const journals = join(dataDir, 'flowboard-project-locks', 'flowboard-session-deletions', projectId)
+  mkdirSync(journals, { recursive: true })
+  await restart(() => {
+    for (const [id, phase] of Object.entries({ [gone]: 'committed', [kept]: 'intent' })) {
+      const target = { sessionId: id, role: 'flowboard', projectId, projectPath: '/work', workspaceRoot: '/work' }
+      const journal = { version: 1, projectId, flowboardId: id, phase, target }
+      writeFileSync(join(journals, `${id}.json`), JSON.stringify(journal))
+      renameSync(join(folder, `${id}.json`), join(folder, `${id}.json.deleting`))
+    }
+    const path = join(dataDir, 'sessions.json')
+    const file = JSON.parse(readFileSync(path, 'utf8')) as { sessions: { id: string }[] }
+    writeFileSync(path, JSON.stringify({ ...file, sessions: file.sessions.filter(({ id }) => id !== gone) }))
+  })
+  await expect.poll(() => readdirSync(journals)).toEqual([])
+  expect(await invoke('project:flowboardList', { projectId })).toMatchObject({ flowboards: [{ id: kept }] })
+  expect(readdirSync(folder)).toEqual([`${kept}.json`])
+  expect(existsSync(join(dataDir, 'sessions', gone))).toBe(false)
 })
 
 test('the agent of a board knows what it is for, and draws on it', async () => {

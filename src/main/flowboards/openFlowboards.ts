@@ -125,6 +125,7 @@ export function openFlowboards(needs: Needs) {
     projectRemoval: { name: 'flowboards', remove: (projectId: string) => store.removeProject(projectId) },
     async start() {
       await sessions.startup.waitUntilReady()
+      await boards.finishEarlierDeletions()
       await boards.adoptTitles()
     },
     dispose: leave,
