@@ -199,7 +199,7 @@ test('a skill whose tools are missing is refused before anything is sent', async
     '.tarvo/skills/read/SKILL.md': skill(
       'Reads',
       'Read it.',
-      'dependencies: [read_files, editor, apply_patch, skills]\n',
+      'dependencies: [read_files, editor, apply_patch, skills, browser_login, secrets_run]\n',
     ),
     '.tarvo/skills/fly/SKILL.md': skill('Flies', 'Fly.', 'dependencies: [wings, read_files, wings, fuel]\n'),
   })

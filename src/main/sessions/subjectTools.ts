@@ -26,6 +26,21 @@ export const HOST_EXECUTORS: ToolExecutors = {
   backgroundJobCancel: callNobody,
   backgroundJobWait: callNobody,
   backgroundJobReadLog: callNobody,
+  browserNavigate: callNobody,
+  browserReadPage: async () => ({ yaml: '' }),
+  browserClick: callNobody,
+  browserType: callNobody,
+  browserReadConsole: async () => ({ entries: [] }),
+  browserScreenshot: callNobody,
+  browserTabs: callNobody,
+  browserLogin: callNobody,
+  browserTypeSecret: callNobody,
+  secretsList: callNobody,
+  secretsRun: callNobody,
+  secretsGenerate: callNobody,
+  secretsSave: callNobody,
+  secretsGroup: callNobody,
+  secretsSetWebsite: callNobody,
 }
 
 interface Needs extends Pick<SessionServices, 'engine' | 'modules' | 'providers'> {
