@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { type Answer, type ModelRequest, startModelServer } from '../support/modelServer/index.ts'
@@ -86,4 +88,11 @@ test('an agent signs in with a password that neither it nor a stranger gets, and
   const { replacedAt } = secrets.find((entry) => entry.id === forumId)!
   await ask(application, 'vault:restore', { id: forumId, replacedAt: replacedAt[0]! })
   expect(await ask(application, 'vault:reveal', { id: forumId })).toEqual({ value: PASSWORD })
+
+  application.process.kill('SIGTERM')
+  await application.ended()
+  const partitions = join(computer.appDataDir, 'browser-partitions')
+  const files = readdirSync(partitions, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  const stored = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), 'latin1')).join('\n')
+  for (const form of [PASSWORD, 'correct+horse', refused]) expect(stored.includes(form)).toBe(false)
 })

@@ -147,6 +147,7 @@ class Partition {
       onPage: (page) => pages.add(page),
     })
     pages.follow(browser)
+    void browser.ended.then(() => forgetForms(browser.profile))
     const partition: Partition = new Partition(browser, pages)
     await partition.#prepare(onDownload)
     return partition
@@ -238,6 +239,15 @@ class Partition {
 
   get #cookieFile(): string {
     return join(this.#browser.profile, 'session-cookies.json')
+  }
+}
+
+/** The browser keeps what forms have sent, passwords included, to open its pages anew. Nobody ever asks it for that. */
+function forgetForms(profile: string): void {
+  try {
+    rmSync(join(profile, 'Default', 'Sessions'), { recursive: true, force: true })
+  } catch {
+    // A process of the browser may still have them open. They go with its next end.
   }
 }
 
