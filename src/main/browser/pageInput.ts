@@ -70,6 +70,7 @@ export class PageInput {
   async paste(content: CopiedContent): Promise<void> {
     await this.#inTurn(async () => {
       this.#controller.driver = 'person'
+      this.#controller.protection.watch.followPerson('', content.text)
       if (!(await this.#controller.frames.evaluateFocused(preparePaste, content))) return
       const modifiers = process.platform === 'darwin' ? META : CTRL
       const press = { type: 'rawKeyDown', key: 'v', code: 'KeyV', windowsVirtualKeyCode: 86, modifiers }

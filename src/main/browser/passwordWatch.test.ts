@@ -70,7 +70,9 @@ test('a password goes where the person wants once they have entered it themselve
   type(password.slice(-1))
   expect(isSent()).toBe(true)
   await passwords.add(password, 'https://a.example')
+  type('x')
   expect(isSent()).toBe(false)
-  passwords.followPerson('', password)
+  // Many programs copy the end of the line as well.
+  passwords.followPerson('', `${password}\n`)
   expect(isSent()).toBe(true)
 })

@@ -42,6 +42,7 @@ export class PasswordWatch {
     const sites = this.#sites.get(password) ?? new Set()
     this.#sites.set(password, sites.add(this.#siteOf(new URL(origin).hostname)))
     this.#released.delete(password)
+    this.#typedByPerson = ''
     await this.#start((request) => this.#follow(request, 'stopped'))
   }
 
@@ -49,7 +50,7 @@ export class PasswordWatch {
   followPerson(key: string, text = ''): void {
     const typed = key === 'Backspace' ? this.#typedByPerson.slice(0, -1) : this.#typedByPerson + text
     this.#typedByPerson = this.#sites.size === 0 ? '' : typed.slice(-MOST_TYPED)
-    for (const password of this.#sites.keys()) if (typed.endsWith(password)) this.#released.add(password)
+    for (const password of this.#sites.keys()) if (typed.includes(password)) this.#released.add(password)
   }
 
   /** For a message that has left already. */
