@@ -185,6 +185,8 @@ class Partition {
     devTools.listen(({ method, params, sessionId }) => {
       // Those of single pages are up to whoever drives them.
       if (method === 'Fetch.requestPaused' && sessionId === undefined) this.#decide(params as unknown as PausedRequest)
+      // The browser may crash, and a sign-out has to last as well. With its last page, it has forgotten them.
+      if (method === 'Page.loadEventFired' && !this.#pages.isEmpty) void this.#keepCookies()
       const id = params['guid'] as string
       if (method === 'Browser.downloadWillBegin') begun.set(id, params['suggestedFilename'] as string)
       if (method !== 'Browser.downloadProgress' || params['state'] === 'inProgress') return
