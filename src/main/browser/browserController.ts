@@ -15,6 +15,8 @@ const BROWSER_NAVIGATION_TIMEOUT_MS = 30_000
 const BROWSER_NAVIGATION_RETRY_DELAYS_MS: readonly number[] = [1000, 2000, 3000, 4000, 5000]
 /** What a page still loads then is left out of its outline. */
 const FRAMES_MS = 3000
+/** Without an answer for that long, a script of the page may have no end. */
+const BUSY_MS = 5000
 const BROWSER_SCREENSHOT_TIMEOUT_MS = 30_000
 const PICK_TIMEOUT_MS = 120_000
 /** Pages can log without end. The newest entries stay. */
@@ -129,6 +131,7 @@ export class BrowserController {
     url: string,
     { retryDelaysMs = BROWSER_NAVIGATION_RETRY_DELAYS_MS, signal }: NavigateOptions = {},
   ): Promise<void> {
+    await this.#endBusyScript()
     for (let retries = 0; ; retries++) {
       try {
         await this.#whileAwake(() => this.#load(url, signal))
@@ -412,6 +415,16 @@ export class BrowserController {
       const stop = this.view.on('event', check)
       check()
     })
+  }
+
+  /** One without end would hold up the next page of its site, too. */
+  async #endBusyScript(): Promise<void> {
+    // A page that is still to begin answers nothing either.
+    await this.#prepared.catch(() => {})
+    // Then it waits for the person.
+    if (this.#dialog) return
+    const answer = this.view.send('Runtime.evaluate', { expression: '0' })
+    await withTimeout(answer, BUSY_MS, 'The page is busy.').catch(() => this.view.send('Runtime.terminateExecution'))
   }
 
   /** Frames, and what scripts build, come after the document. */

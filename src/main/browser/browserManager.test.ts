@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { BrowserController } from './browserController.ts'
 import { BrowserManager } from './browserManager.ts'
 import { PasswordWatch } from './passwordWatch.ts'
@@ -138,6 +138,20 @@ test('an element keeps its reference until the page goes, and no other one ever 
   views[0]!.play('Page.frameNavigated', { frame: { id: views[0]!.targetId } })
   await expect(manager.click('chat', 'ref_1')).rejects.toThrow('Ref "ref_1" stale')
   expect((await manager.readPage('chat')).yaml).toContain('ref_2')
+})
+
+test('a page whose script has no end makes room for the next one', async () => {
+  const { manager, views } = createManager()
+  await manager.navigate('chat', url)
+  const view = views[0]!
+  const send = view.send.bind(view)
+  view.send = (method, ...rest) => (method === 'Runtime.evaluate' ? new Promise(() => {}) : send(method, ...rest))
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const opening = manager.navigate('chat', url)
+  await vi.advanceTimersByTimeAsync(60_000)
+  await opening
+  expect(view.list('Runtime.terminateExecution')).toHaveLength(1)
 })
 
 test('whoever is asked about a call learns of its page and element', async () => {
