@@ -80,7 +80,7 @@ test('a person signs in, their agent orders in the same tab, and only their conv
     '',
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
   )
-  await expect.poll(() => listTitles(sessionId)).toBe('[text/plain Files]')
+  await expect.poll(() => listTitles(sessionId)).toBe('[Files]')
 
   await ask(application, 'session:send', { sessionId, text: 'Order' })
   // The agent goes on at once, and the page once the person has answered.
@@ -118,8 +118,10 @@ async function paste({ page }: Application, html: string, pngBase64?: string): P
   await page!.getByRole('textbox', { name: 'Web page' }).evaluate(
     (field, [html, png]) => {
       const clipboardData = new DataTransfer()
-      clipboardData.setData('text/plain', 'Gift')
-      if (html) clipboardData.setData('text/html', html)
+      if (html) {
+        clipboardData.setData('text/plain', 'Gift')
+        clipboardData.setData('text/html', html)
+      }
       const picture = Uint8Array.from(atob(png ?? ''), (character) => character.charCodeAt(0))
       if (png) clipboardData.items.add(new File([picture], 'gift.png', { type: 'image/png' }))
       field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }))

@@ -59,6 +59,8 @@ export class BrowserController {
   readonly #network: string[] = []
   #viewport = DEFAULT_BROWSER_VIEWPORT
   #state: PageState = { url: '', title: '', loading: false, canGoBack: false, canGoForward: false }
+  /** As the page itself has told. The history learns of it later. */
+  #ownTitle: string | undefined
   #dialog: PageDialog | undefined
   /** Fails when the page begins to wait for the person. */
   #awake = Promise.withResolvers<never>()
@@ -471,7 +473,11 @@ export class BrowserController {
         break
       }
       case 'Runtime.bindingCalled':
-        this.#change({ title: params['payload'] as string })
+        this.#ownTitle = params['payload'] as string
+        this.#change({ title: this.#ownTitle })
+        break
+      case 'Page.frameNavigated':
+        if ((params['frame'] as { id: string }).id === this.view.targetId) this.#ownTitle = undefined
         break
       case 'Runtime.exceptionThrown': {
         const { exceptionDetails } = params as { exceptionDetails: { text: string; exception?: RemoteValue } }
@@ -636,7 +642,8 @@ export class BrowserController {
   async #followHistory(): Promise<void> {
     try {
       const { currentIndex, entries } = await this.#readHistory()
-      const { url = '', title = '' } = entries[currentIndex] ?? {}
+      const { url = '', title: firstTitle = '' } = entries[currentIndex] ?? {}
+      const title = this.#ownTitle ?? firstTitle
       // Each page begins blank.
       const first = entries[0]?.url === 'about:blank' ? 1 : 0
       this.#change({

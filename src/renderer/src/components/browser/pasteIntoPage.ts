@@ -1,10 +1,11 @@
 import { invoke } from '../../ipc/index.ts'
 
-/** Hands the page in view what the person has copied in any program: text, its formatting, and one picture. */
+/** Hands the page in view what the person has copied in any program: text with its formatting, or a picture. */
 export async function pasteIntoPage(sessionId: string, copied: DataTransfer): Promise<void> {
-  const picture = Array.from(copied.files).find(({ type }) => type.startsWith('image/'))
   const text = copied.getData('text/plain')
   const html = copied.getData('text/html')
+  // Spreadsheets copy a picture of their cells as well.
+  const picture = text ? undefined : Array.from(copied.files).find(({ type }) => type.startsWith('image/'))
   if (!text && !html && !picture) return
   await invoke('browser:paste', { sessionId, text, html, pngBase64: picture && (await readAsPng(picture)) })
 }
