@@ -56,7 +56,7 @@ export function BrowserToolbar({ tab, isPicking, ...on }: BrowserToolbarProps) {
         onClick={() => on.onStep('goForward')}
       />
       <IconButton icon={RotateCw} label={t('browser.reload')} disabled={!url} onClick={() => on.onStep('reload')} />
-      <AddressField key={tab?.tabId} url={url} onNavigate={on.onNavigate} />
+      <AddressField key={tab?.tabId} url={url} isLoading={tab?.loading === true} onNavigate={on.onNavigate} />
       <IconButton
         icon={MousePointerClick}
         label={t(isPicking ? 'browser.pickCancel' : 'browser.pick')}
@@ -99,16 +99,22 @@ export function BrowserToolbar({ tab, isPicking, ...on }: BrowserToolbarProps) {
   )
 }
 
-function AddressField({ url, onNavigate }: { url: string; onNavigate(url: string): void }) {
+interface AddressFieldProps {
+  url: string
+  isLoading: boolean
+  onNavigate(url: string): void
+}
+
+function AddressField({ url, isLoading, onNavigate }: AddressFieldProps) {
   const { t } = useTranslation()
   /** Undefined as long as the field shows where the page is. */
   const [typed, setTyped] = useState<string>()
   const [isEditing, setEditing] = useState(false)
-  const [lastUrl, setLastUrl] = useState(url)
-  if (url !== lastUrl) {
-    setLastUrl(url)
-    // A page may lead elsewhere while the person types.
-    if (!isEditing) setTyped(undefined)
+  const [last, setLast] = useState({ url, isLoading })
+  if (url !== last.url || isLoading !== last.isLoading) {
+    setLast({ url, isLoading })
+    // A page may lead elsewhere while the person types, or stay where it was when they wanted to leave.
+    if (!isEditing && (url !== last.url || !isLoading)) setTyped(undefined)
   }
   return (
     <form
