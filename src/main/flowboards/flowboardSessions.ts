@@ -34,6 +34,8 @@ interface NewFlowboard extends ConversationPlace {
 export class FlowboardSessions {
   readonly #needs: Needs
   readonly #projectDeletions: ProjectDeletionJournals
+  /** Boards that are about to get the conversation that somebody has chosen for them. */
+  readonly #beingCreated = new Set<string>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -75,16 +77,20 @@ export class FlowboardSessions {
     if (summary.trim() === '') throw new Error('A Flowboard requires a non-empty request summary.')
     this.#projectDeletions.assertProjectNotDeleting(projectId)
     const { store, sessions } = this.#needs
-    const flowboard = await store.create(projectId, title.trim(), { pendingSummary: summary })
+    const flowboardId = randomUUID()
+    this.#beingCreated.add(flowboardId)
     try {
-      await this.#createConversation(projectId, flowboard.id, place)
+      const flowboard = await store.create(projectId, title.trim(), { flowboardId, pendingSummary: summary })
+      await this.#createConversation(projectId, flowboardId, place)
+      this.#announce(flowboard, 'created')
+      return flowboard
     } catch (error) {
       // Whoever has a conversation needs the board.
-      if (!sessions.store.rawRecord(flowboard.id)) await this.#takeBack(flowboard, error)
+      if (!sessions.store.rawRecord(flowboardId)) await this.#takeBack(projectId, flowboardId, error)
       throw error
+    } finally {
+      this.#beingCreated.delete(flowboardId)
     }
-    this.#announce(flowboard, 'created')
-    return flowboard
   }
 
   /**
@@ -95,7 +101,7 @@ export class FlowboardSessions {
     const { sessions, store } = this.#needs
     await store.recoverStagedDeletes(projectId, (id) => sessions.store.get(id) !== null)
     const { flowboards } = await this.list(projectId)
-    const lonely = flowboards.filter(({ id }) => !sessions.store.get(id))
+    const lonely = flowboards.filter(({ id }) => !this.#beingCreated.has(id) && !sessions.store.get(id))
     const place = lonely.length > 0 && (await findPlace())
     if (!place) return
     for (const flowboard of lonely) {
@@ -193,11 +199,11 @@ export class FlowboardSessions {
     })
   }
 
-  async #takeBack({ projectId, id }: ProjectFlowboard, cause: unknown): Promise<void> {
+  async #takeBack(projectId: string, flowboardId: string, cause: unknown): Promise<void> {
     const { store, sessions } = this.#needs
     const takeBack = async () => {
-      await sessions.engine.engine.delete(id)
-      await store.delete(projectId, id)
+      await sessions.engine.engine.delete(flowboardId)
+      await store.delete(projectId, flowboardId)
     }
     const [rollback] = await Promise.allSettled([takeBack()])
     if (rollback.status === 'fulfilled') return

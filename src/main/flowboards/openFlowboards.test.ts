@@ -103,6 +103,14 @@ test('a damaged board goes with its conversation, and a deleted project with all
   expect(await invoke('session:list')).toEqual([])
 })
 
+test('a board that cannot have a conversation is not there either', async () => {
+  const { invoke, folder } = await openBoard()
+  const before = readdirSync(folder)
+  const request = { projectId, environmentId: 'nowhere', title: 'Next', request: 'Go on' }
+  await expect(invoke('project:flowboardCreate', request)).rejects.toThrow('nowhere')
+  expect(readdirSync(folder)).toEqual(before)
+})
+
 test('a board whose creation was cut short has its conversation after the next start', async () => {
   const { invoke, readTexts, restart, ...base } = await openBoard()
   await restart()
