@@ -63,3 +63,17 @@ test('a drawing belongs to the tab on which it was begun', async () => {
   await user.keyboard('{Escape}')
   expect(screen.queryByRole('button', { name: 'Add to message' })).toBeNull()
 })
+
+test("a page's question takes the keys of whoever is in the browser, and of nobody else", async () => {
+  const user = await show()
+  const isAsked = { ...shop, dialog: { type: 'confirm', message: 'Sure?', defaultPrompt: '' } } as const
+  change(isAsked, news)
+  expect(document.activeElement).toBe(document.body)
+  change(shop, news)
+  const address = screen.getByRole('textbox', { name: 'Address' })
+  await user.click(address)
+  change(isAsked, news)
+  expect(document.activeElement).toBe(screen.getByRole('button', { name: 'OK' }))
+  change(shop, news)
+  expect(document.activeElement).toBe(address)
+})

@@ -26,10 +26,11 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
   const { keybindings } = useWorkspaceKeybindings()
   const { tabs, downloads } = useStore(tabsOf(sessionId))
   const [isPicking, setPicking] = useState(false)
-  /** The page on which the person draws. */
-  const [frozen, setFrozen] = useState<{ pngBase64: string; tabId: string; url: string }>()
+  /** The page on which the person draws, maybe behind another tab. */
+  const [marked, setMarked] = useState<{ pngBase64: string; tabId: string; url: string }>()
   const [isSaving, setSaving] = useState(false)
   const tab = tabs.find(({ isVisible }) => isVisible)
+  const frozen = marked?.tabId === tab?.tabId ? marked : undefined
   const run = (work: Promise<unknown>) => void tellFailure(work, t('browser.failed'))
 
   const goToMessage = () => {
@@ -64,12 +65,12 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
     }
   }
   const mark = async ({ tabId, url }: BrowserTab) =>
-    setFrozen({ ...(await invoke('browser:screenshot', { sessionId })), tabId, url })
+    setMarked({ ...(await invoke('browser:screenshot', { sessionId })), tabId, url })
   const send = async (pngBase64: string, url: string) => {
     setSaving(true)
     try {
       await sendMark(sessionId, pngBase64, url)
-      setFrozen(undefined)
+      setMarked(undefined)
       goToMessage()
     } finally {
       setSaving(false)
@@ -84,18 +85,21 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
     pushToast({ title: t('browser.kept'), description: path })
   }
   const nameOf = (tab: BrowserTab) => (tab.hasOwnTitle || !isEmpty(tab) ? tab.title : t('browser.newTab'))
-  const isMarking = frozen !== undefined && frozen.tabId === tab?.tabId
   const stopMarking = () => {
-    setFrozen(undefined)
+    setMarked(undefined)
     focusBrowser()
   }
-  const takesEscape = isMarking || tab?.dialog !== undefined || isPicking
+  const signInOrigin = tab?.dialog ? undefined : tab?.signInOrigin
+  const signIn = (credentials?: { name: string; password: string }) =>
+    run(invoke('browser:signIn', { sessionId, origin: signInOrigin!, credentials }))
+  const takesEscape = [frozen, tab?.dialog, signInOrigin].some((open) => open !== undefined) || isPicking
   /** Every other key is for the page. */
   const leave = (event: KeyboardEvent) => {
     if (event.key === 'Escape' && takesEscape) {
       event.stopPropagation()
-      if (isMarking) stopMarking()
+      if (frozen) stopMarking()
       else if (tab?.dialog) answer(tab.dialog.type === 'alert')
+      else if (signInOrigin !== undefined) signIn()
       else run(stopPicking())
       return
     }
@@ -143,16 +147,8 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
         {tab?.dialog && (
           <PageQuestion dialog={tab.dialog} host={URL.parse(tab.url)?.host || tab.title} onAnswer={answer} />
         )}
-        {tab?.signInOrigin !== undefined && !tab.dialog && (
-          <SignInQuestion
-            key={tab.signInOrigin}
-            origin={tab.signInOrigin}
-            onAnswer={(credentials) =>
-              run(invoke('browser:signIn', { sessionId, origin: tab.signInOrigin!, credentials }))
-            }
-          />
-        )}
-        {isMarking && (
+        {signInOrigin !== undefined && <SignInQuestion key={signInOrigin} origin={signInOrigin} onAnswer={signIn} />}
+        {frozen !== undefined && (
           <PageAnnotator
             pngBase64={frozen.pngBase64}
             isSaving={isSaving}

@@ -1,7 +1,8 @@
 import type { PageDialog } from '@loomdesk/ipc/areas/browser'
-import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Button, Field, Input } from '../ui/index.ts'
+import { leadToAnswer } from './focusBrowser.ts'
 
 interface PageQuestionProps {
   dialog: PageDialog
@@ -76,16 +77,6 @@ interface QuestionProps {
 
 function Question({ label, title, text, children, onAccept, onCancel }: QuestionProps) {
   const { t } = useTranslation()
-  const form = useRef<HTMLFormElement>(null)
-  useLayoutEffect(() => {
-    const box = form.current!
-    // Whoever writes elsewhere meanwhile goes on with that.
-    const before = document.activeElement?.closest<HTMLElement>('[data-browser] *')
-    if (before) box.querySelector<HTMLElement>('input, [type=submit]')?.focus()
-    return () => {
-      if (box.contains(document.activeElement)) before?.focus({ preventScroll: true })
-    }
-  }, [])
   return (
     <div
       role="alertdialog"
@@ -94,7 +85,7 @@ function Question({ label, title, text, children, onAccept, onCancel }: Question
       className="absolute top-2 left-1/2 z-10 w-[min(400px,calc(100%-16px))] -translate-x-1/2 rounded-dialog border border-border bg-raised p-4 shadow-float"
     >
       <form
-        ref={form}
+        ref={leadToAnswer}
         className="flex flex-col gap-3"
         onSubmit={(event) => {
           event.preventDefault()

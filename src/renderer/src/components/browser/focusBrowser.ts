@@ -18,6 +18,19 @@ export function holdBrowser(element: HTMLElement | null): void {
   if (element && isAwaited) focusBrowser()
 }
 
+/**
+ * For the form of a question above the page. Whoever is in the browser can answer at once, and is back where they were then. It
+ * interrupts nobody who writes elsewhere.
+ */
+export function leadToAnswer(form: HTMLFormElement | null): (() => void) | undefined {
+  const before = document.activeElement?.closest<HTMLElement>('[data-browser] *')
+  if (!form || !before) return undefined
+  form.querySelector<HTMLElement>('input, [type=submit]')?.focus()
+  return () => {
+    if (form.contains(document.activeElement)) before.focus({ preventScroll: true })
+  }
+}
+
 function focusIn(selector: string): void {
   pane?.querySelector<HTMLElement>(selector)?.focus({ preventScroll: true })
 }
