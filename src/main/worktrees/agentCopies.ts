@@ -1,13 +1,12 @@
 import { hash, randomUUID } from 'node:crypto'
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { basename, join, resolve } from 'node:path'
-import { captureFiles, copyIndex, GitError, runGit, snapshotSettings } from '@loomdesk/engine-core'
+import { GitError, runGit } from '@loomdesk/engine-core'
 import type { SessionRecord } from '../sessions/index.ts'
 import { carryOver } from './carryOver.ts'
 import { findPlace, requirePlace } from './findPlace.ts'
-import { AGENT_BRANCHES, findWork, SNAPSHOT_MESSAGE } from './findWork.ts'
+import { AGENT_BRANCHES, findWork } from './findWork.ts'
 import { readRegistrations } from './registrations.ts'
+import { takeSnapshot } from './takeSnapshot.ts'
 import type { UnfinishedCopies } from './unfinishedCopies.ts'
 import { toFolderName, type WorktreeManager } from './worktreeManager.ts'
 
@@ -122,20 +121,4 @@ function branchPrefixOf(sessionId: string): string {
   // Other programs give sessions ids that begin alike, or hold what no branch may be called.
   const isRandom = /^[\da-f]{8}-[\da-f]{4}-4/.test(sessionId)
   return `${AGENT_BRANCHES}${(isRandom ? sessionId : hash('sha256', sessionId)).slice(0, 8)}-`
-}
-
-/** Answers a commit of all files as they are, beside branches and index. */
-async function takeSnapshot(checkout: string): Promise<string> {
-  const ask = async (...args: string[]) => (await runGit(checkout, args, { settings: snapshotSettings })).stdout.trim()
-  const temporary = await mkdtemp(join(tmpdir(), 'loom-indice-'))
-  try {
-    const index = join(temporary, 'index')
-    await copyIndex(resolve(checkout, await ask('rev-parse', '--git-path', 'index')), index)
-    const tree = await captureFiles(checkout, index)
-    const head = await ask('rev-parse', 'HEAD')
-    const isCommitted = tree === (await ask('rev-parse', 'HEAD^{tree}'))
-    return isCommitted ? head : await ask('commit-tree', tree, '-p', head, '-m', SNAPSHOT_MESSAGE)
-  } finally {
-    await rm(temporary, { recursive: true, force: true })
-  }
 }

@@ -12,14 +12,16 @@ interface Merge {
   source: string
   /** What comes of it, where that is known already. */
   tree?: string | undefined
+  /** What the files hold that are there. The last commit, unless given. */
+  current?: string
 }
 
 /**
  * Answers what lies where a merge is going to write a file, and is not tracked. Git takes ignored files for worthless: it
  * overwrites them, and deletes a whole folder of them where a file is to go.
  */
-export async function findOverwritten(checkout: string, { source, tree }: Merge): Promise<string[]> {
-  let added = await listFiles(checkout, 'A', 'HEAD', tree ?? source)
+export async function findOverwritten(checkout: string, { source, tree, current = 'HEAD' }: Merge): Promise<string[]> {
+  let added = await listFiles(checkout, 'A', current, tree ?? source)
   if (tree === undefined) {
     const base = (await unlessRefused(runGit(checkout, ['merge-base', 'HEAD', source])))?.stdout.trim()
     // What the checkout has deleted since does not come back, unless the source has changed it.

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { resolveRealPath } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
+import { TASK_COPIES } from './taskCopies.ts'
 import type { WorktreeFolders } from './worktreeFolders.ts'
 
 /** Whether a project was moved or deleted. One on a drive that is missing was not. */
@@ -17,8 +18,14 @@ export function listLeftCopies(projectPath: string, folders: WorktreeFolders): s
   return folders
     .managedWorktreeRoots(projectPath)
     .flatMap((root) => [root, join(root, basename(projectPath))])
-    .flatMap((folder) => (existsSync(folder) ? readdirSync(folder).map((name) => join(folder, name)) : []))
+    .flatMap((root) => [root, ...listEntries(join(root, TASK_COPIES))])
+    .flatMap(listEntries)
     .filter((path) => isPathInside(project, readRepository(path) ?? '/'))
+}
+
+function listEntries(folder: string): string[] {
+  if (!statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return []
+  return readdirSync(folder).map((name) => join(folder, name))
 }
 
 /** Where a worktree keeps its part of the repository. */

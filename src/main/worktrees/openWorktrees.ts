@@ -10,6 +10,7 @@ import { AgentCopies, isAgentCopyOf } from './agentCopies.ts'
 import { FolderChanges } from './folderChanges.ts'
 import { ProjectPurge } from './projectPurge.ts'
 import { SessionCopies } from './sessionCopies.ts'
+import { isTaskCopyOf, TaskCopies } from './taskCopies.ts'
 import { UnfinishedCopies } from './unfinishedCopies.ts'
 import { WorktreeFolders, type WorktreeFoldersNeeds } from './worktreeFolders.ts'
 import { WorktreeManager } from './worktreeManager.ts'
@@ -29,7 +30,8 @@ interface Needs extends ServiceBase, WorktreeFoldersNeeds {
 
 /** The session whose agents may be writing in a copy. Some have it for themselves, and their session works elsewhere. */
 function findWorker({ activity, store }: SessionManager, copy: string): SessionRecord | undefined {
-  const isOwner = (record: SessionRecord) => isAgentCopyOf(record.id, copy) && activity.isWorking(record)
+  const isOwner = (record: SessionRecord) =>
+    (isAgentCopyOf(record.id, copy) || isTaskCopyOf(record.id, copy)) && activity.isWorking(record)
   return activity.findWorker(copy) ?? store.records().find(isOwner)
 }
 
@@ -54,6 +56,7 @@ export function openWorktrees(needs: Needs) {
     unfinished,
     getSession: (sessionId) => sessions.store.requireRecord(sessionId),
   })
+  const taskCopies = new TaskCopies({ ...needs, folders, manager, unfinished })
   const purge = new ProjectPurge({
     ...needs,
     folders,
@@ -84,6 +87,7 @@ export function openWorktrees(needs: Needs) {
       async remove([sessionId = '', projectPath = '', force, worktreePath, branch = '', planId]) {
         const isForced = force === 'force'
         await agentCopies.removeAll({ sessionId, projectPath, worktreePath: worktreePath || undefined, isForced })
+        await taskCopies.removeAll(projectPath, sessionId, isForced)
         if (!worktreePath) return
         const remove = () => copies.remove({ worktreePath, branch, projectPath, isForced })
         const launches = needs.getLaunches?.()
@@ -95,6 +99,7 @@ export function openWorktrees(needs: Needs) {
     manager,
     copies,
     agentCopies,
+    taskCopies,
     sessionModule,
     settings: [worktreesRoot],
     channels: {

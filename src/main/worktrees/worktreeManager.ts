@@ -18,6 +18,8 @@ export interface CreateRequest {
   /** Any folder of the repository. */
   projectPath: string
   newBranch: string
+  /** Below the folder for worktrees of the project. Without it, the worktree is called like its branch. */
+  folderName?: string
   /** Where the new branch begins. Without it, at what the project has checked out. */
   baseBranch?: string | undefined
   /** Takes up a worktree of the branch, or the branch alone where its folder is lost. */
@@ -81,16 +83,13 @@ export class WorktreeManager {
   }
 
   async #create(checkout: string, request: CreateRequest): Promise<CreatedWorktree> {
-    const { projectPath, newBranch: branch, reuseExisting = false } = request
+    const { projectPath, newBranch: branch, folderName = toFolderName(branch), reuseExisting = false } = request
     await requireBranchName(checkout, branch)
     if (await needsForeignFilters(checkout)) {
       const message = 'Files of this repository pass through programs that its settings name, so they cannot be copied.'
       throw localizedError(message, 'worktree.filters')
     }
-    const newPath = await findFreeFolder(
-      checkout,
-      join(this.#needs.folders.worktreesDirFor(projectPath), toFolderName(branch)),
-    )
+    const newPath = await findFreeFolder(checkout, join(this.#needs.folders.worktreesDirFor(projectPath), folderName))
     if (reuseExisting) {
       const existing = await this.findWorktreeOf(branch, projectPath)
       const path = existing ?? (await this.#clearLostWorktree(checkout, branch, projectPath)) ?? newPath
@@ -104,7 +103,8 @@ export class WorktreeManager {
     await refuseTakenName(checkout, branch)
     const start = await findStart(checkout, request)
     try {
-      await runGit(checkout, ['worktree', 'add', '--no-track', '-b', branch, newPath, start])
+      const add = ['worktree', 'add', '--no-track', '-b', branch, newPath, start]
+      await runGit(checkout, add, { settings: [['checkout.workers', '8']] })
     } catch (error) {
       // Git clears away the folder, but not the branch.
       await runGit(checkout, ['update-ref', '-d', `refs/heads/${branch}`, start])

@@ -1,0 +1,19 @@
+import { runGit } from '@loomdesk/engine-core'
+import { unlessRefused } from './findPlace.ts'
+
+/**
+ * What is known of a copy: the commit from which it began, the last commit by which it went to the person's branch with the
+ * files it had then, and the files in conflict.
+ */
+type CopyNote = 'base' | 'conflicts' | 'taken'
+
+/** It stands in the settings of the repository, and goes with the branch. */
+export async function writeCopyNote(checkout: string, branch: string, note: CopyNote, value: string): Promise<void> {
+  await runGit(checkout, ['config', '--local', toKey(branch, note), value])
+}
+
+export async function readCopyNote(checkout: string, branch: string, note: CopyNote): Promise<string | undefined> {
+  return (await unlessRefused(runGit(checkout, ['config', '--local', '--get', toKey(branch, note)])))?.stdout.trimEnd()
+}
+
+const toKey = (branch: string, note: CopyNote) => `branch.${branch}.loomdesk-${note}`

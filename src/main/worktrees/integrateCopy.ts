@@ -1,0 +1,264 @@
+import { readFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { GitError, type GitSetting, runGit, snapshotSettings } from '@loomdesk/engine-core'
+import { localizedText } from '@loomdesk/ipc'
+import { splitList } from '../git/index.ts'
+import { findOverwritten } from './findOverwritten.ts'
+import { readBranch, unlessRefused } from './findPlace.ts'
+import { captureCheckout, commitSnapshot, type Snapshot, withTemporaryFolder } from './takeSnapshot.ts'
+import { readCopyNote, writeCopyNote } from './copyNotes.ts'
+
+/** A worktree with a branch of its own, in which one task is done. */
+export interface TaskCopy {
+  worktreePath: string
+  branch: string
+}
+
+export type Integration =
+  /** Without a commit, the changes stand in the files beside those that the person has not committed. */
+  | { status: 'integrated'; commit?: string }
+  /** The person's files are as they were. Where both sides have changed the same, the copy holds both. */
+  | { status: 'conflict'; reason: string }
+  /** The person is in the middle of something that a commit would disturb. */
+  | { status: 'waiting'; reason: string }
+
+interface Request {
+  /** Where the person works. */
+  checkout: string
+  copy: TaskCopy
+  title: string
+  /** Who makes the commit. */
+  author: readonly GitSetting[]
+}
+
+/** Editors ask git for its status all the time, and git waits for no lock. */
+const PATIENCE_MS = 10_000
+const PAUSE_MS = 200
+
+const UNDER_WAY = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge', 'rebase-apply']
+
+/**
+ * Brings what has changed in a copy to the branch that the person has checked out, as one commit. What they have staged, not
+ * committed or told git to ignore stays as it is.
+ */
+export async function integrateCopy(request: Request): Promise<Integration> {
+  const unsolved = await listUnsolved(request.copy)
+  if (unsolved.length > 0) return { status: 'conflict', reason: describeConflict(unsolved) }
+  const patience = AbortSignal.timeout(PATIENCE_MS)
+  for (;;) {
+    const reason = await findHindrance(request.checkout)
+    if (reason !== undefined) return { status: 'waiting', reason }
+    try {
+      return await integrate(request)
+    } catch (error) {
+      // The person may have saved or committed something meanwhile, which the next attempt takes into account.
+      if (!(error instanceof GitError) || error.exitCode === undefined || patience.aborted) throw error
+    }
+    await sleep(PAUSE_MS)
+  }
+}
+
+async function integrate(request: Request): Promise<Integration> {
+  const { checkout, copy, title, author } = request
+  const [own, done] = await Promise.all([captureCheckout(checkout), captureCheckout(copy.worktreePath)])
+  const taken = await findTaken(checkout, copy)
+  if (taken?.tree === done.tree) return { status: 'integrated', commit: taken.commit }
+  const start = taken
+    ? await commitTree(checkout, taken.tree, taken.commit)
+    : await readCopyNote(checkout, copy.branch, 'base')
+  const { isClean, tree, files } = await merge(checkout, start, own.tree, done.tree)
+  if (!isClean) return handBack(checkout, copy, { own, done, tree, files })
+
+  const changes = await listChanged(checkout, own.tree, tree)
+  if (changes.length === 0) return { status: 'integrated' }
+  const inTheWay = await findOverwritten(checkout, { source: tree, tree, current: own.tree })
+  if (inTheWay.length > 0) {
+    const reason = `The user has files that git ignores where you have made some: ${inTheWay.join(', ')}. Leave them out, or give yours other names.`
+    return { status: 'conflict', reason }
+  }
+  if (touches(changes, await listUncommitted(checkout, own))) {
+    await changeFiles(checkout, own.tree, tree)
+    return { status: 'integrated' }
+  }
+  const commit = await makeCommit(checkout, { head: own.head, changes, title, author })
+  // After a crash, this tells that the commit has been taken in.
+  await writeCopyNote(checkout, copy.branch, 'taken', `${commit} ${done.tree}`)
+  const guards = ['--ff-only', '--no-autostash', '--no-overwrite-ignore', '--no-squash', '--no-verify-signatures']
+  await runGit(checkout, ['merge', '--quiet', '--no-stat', ...guards, commit], { settings: snapshotSettings })
+  return { status: 'integrated', commit }
+}
+
+/** What keeps a commit from being made now, for people. */
+async function findHindrance(checkout: string): Promise<string | undefined> {
+  const { stdout } = await runGit(checkout, ['rev-parse', ...UNDER_WAY.flatMap((name) => ['--git-path', name])])
+  const isUnderWay = stdout.split(/\r?\n/).some((path) => path !== '' && existsSync(resolve(checkout, path)))
+  if (isUnderWay || (await listUnmerged(checkout)).length > 0) {
+    const message = `A merge is already under way at ${checkout}. Finish or abort it before integrating.`
+    return localizedText(message, 'worktree.merging', { path: checkout })
+  }
+  if ((await readBranch(checkout)) !== undefined) return undefined
+  const message = `Worktree at ${checkout} is not on a branch (detached HEAD).`
+  return localizedText(message, 'worktree.detached', { path: checkout })
+}
+
+/** What an earlier integration has brought to the person's branch, whose end nobody has noted. */
+async function findTaken(
+  checkout: string,
+  { branch }: TaskCopy,
+): Promise<{ commit: string; tree: string } | undefined> {
+  const [commit = '', tree = ''] = (await readCopyNote(checkout, branch, 'taken'))?.split(' ') ?? []
+  if (commit === '') return undefined
+  const isThere = await unlessRefused(runGit(checkout, ['merge-base', '--is-ancestor', commit, 'HEAD']))
+  return isThere && { commit, tree }
+}
+
+interface Merge {
+  isClean: boolean
+  /** With a conflict, its files hold both sides. */
+  tree: string
+  /** Those in conflict. */
+  files: string[]
+}
+
+/** Merges two states of all files, without touching any. */
+async function merge(checkout: string, start: string | undefined, own: string, done: string): Promise<Merge> {
+  if (start === undefined) throw new Error('Nobody knows from which commit the copy began.')
+  const sides = [await commitTree(checkout, own, start), await commitTree(checkout, done, start)]
+  const args = ['merge-tree', '--write-tree', '--stdin', '--name-only', '--no-messages']
+  const { stdout } = await runGit(checkout, args, { input: `${sides.join(' ')}\n`, settings: snapshotSettings })
+  const [isClean, tree = '', ...files] = stdout.split('\0')
+  return { isClean: isClean === '1', tree, files: files.filter((path) => path.trim() !== '') }
+}
+
+async function commitTree(checkout: string, tree: string, parent: string): Promise<string> {
+  const args = ['commit-tree', tree, '-p', parent, '-m', 'loomdesk: merge']
+  return (await runGit(checkout, args, { settings: snapshotSettings })).stdout.trim()
+}
+
+interface Change {
+  path: string
+  /** For the index. Of a deleted file, both are zeros. */
+  mode: string
+  object: string
+}
+
+async function listChanged(checkout: string, from: string, to: string): Promise<Change[]> {
+  const { stdout } = await runGit(checkout, ['diff-tree', '-r', '-z', '--raw', '--no-renames', '--no-abbrev', from, to])
+  const fields = splitList(stdout)
+  return fields.flatMap((field, index) => {
+    if (index % 2 === 1) return []
+    const [, mode = '', , object = ''] = field.split(' ')
+    return [{ path: fields[index + 1] ?? '', mode, object }]
+  })
+}
+
+/** What the person has changed since their last commit, or staged. */
+async function listUncommitted(checkout: string, { head, tree }: Snapshot): Promise<string[]> {
+  const options = ['--name-only', '--no-renames', '-z']
+  const lists = await Promise.all([
+    runGit(checkout, ['diff-tree', '-r', ...options, head, tree]),
+    runGit(checkout, ['diff-index', '--cached', ...options, head]),
+  ])
+  return lists.flatMap(({ stdout }) => splitList(stdout))
+}
+
+/** Also where one side has a folder in place of the other's file. */
+function touches(changes: readonly Change[], paths: readonly string[]): boolean {
+  const taken = new Set(paths)
+  const folders = new Set(paths.flatMap(listFolders))
+  return changes.some(({ path }) => [path, ...listFolders(path)].some((one) => taken.has(one)) || folders.has(path))
+}
+
+function listFolders(path: string): string[] {
+  const parts = path.split('/')
+  return parts.slice(1).map((_, index) => parts.slice(0, index + 1).join('/'))
+}
+
+/** Changes files without staging anything. Git checks all of them before it writes the first. */
+function changeFiles(checkout: string, from: string, to: string): Promise<void> {
+  return withTemporaryFolder(async (folder) => {
+    // Files need not be UTF-8, so the patch does not pass through here.
+    const patch = join(folder, 'patch')
+    const options = ['--binary', '--full-index', '--no-renames', '--no-ext-diff', '--no-textconv']
+    await runGit(checkout, ['diff-tree', '-r', '-p', ...options, `--output=${patch}`, from, to])
+    const settings: GitSetting[] = [
+      ['apply.whitespace', 'nowarn'],
+      ['apply.ignoreWhitespace', 'no'],
+    ]
+    await runGit(checkout, ['apply', patch], { settings })
+  })
+}
+
+interface CommitRequest {
+  head: string
+  changes: readonly Change[]
+  title: string
+  author: readonly GitSetting[]
+}
+
+/** Makes a commit of these changes alone, which no branch has yet. */
+function makeCommit(checkout: string, { head, changes, title, author }: CommitRequest): Promise<string> {
+  return withTemporaryFolder(async (folder) => {
+    const index = join(folder, 'index')
+    await runGit(checkout, ['read-tree', head], { index, settings: snapshotSettings })
+    // A file that is gone makes room for a folder of its name.
+    const inOrder = changes.toSorted((a, b) => Number(isGone(b)) - Number(isGone(a)))
+    const input = inOrder.map(({ path, mode, object }) => `${mode} ${object}\t${path}\0`).join('')
+    await runGit(checkout, ['update-index', '-z', '--index-info'], { index, input, settings: snapshotSettings })
+    const tree = (await runGit(checkout, ['write-tree'], { index, settings: snapshotSettings })).stdout.trim()
+    const args = ['commit-tree', tree, '-p', head, '-F', '-']
+    const commit = async (settings: readonly GitSetting[]) =>
+      (await runGit(checkout, args, { input: title.replaceAll(/\s+/g, ' ').trim(), settings })).stdout.trim()
+    return commit(author).catch((error: unknown) => {
+      if (error instanceof GitError && error.message.includes('Please tell me who you are')) {
+        return commit(snapshotSettings)
+      }
+      throw error
+    })
+  })
+}
+
+const isGone = ({ object }: Change) => /^0+$/.test(object)
+
+/**
+ * Brings the copy to where the person is now, with both sides in the files in conflict. Its base is noted last: with the new
+ * one and the old files, a copy would undo what the person has done.
+ */
+async function handBack(
+  checkout: string,
+  copy: TaskCopy,
+  { own, done, tree, files }: { own: Snapshot; done: Snapshot; tree: string; files: readonly string[] },
+): Promise<Integration> {
+  const run = (...args: string[]) => runGit(copy.worktreePath, args, { settings: snapshotSettings })
+  const [base, kept] = [await commitSnapshot(checkout, own), await commitSnapshot(checkout, done)]
+  await writeCopyNote(checkout, copy.branch, 'conflicts', JSON.stringify(files))
+  // Its agent may have checked out a branch of the person's, which must not move.
+  await run('symbolic-ref', 'HEAD', `refs/heads/${copy.branch}`)
+  await run('read-tree', done.tree)
+  await unlessRefused(run('update-index', '-q', '--refresh'))
+  await run('read-tree', '--reset', '-u', tree)
+  await run('reset', '--quiet', base)
+  await writeCopyNote(checkout, copy.branch, 'base', base)
+  await writeCopyNote(checkout, copy.branch, 'taken', '')
+  return { status: 'conflict', reason: `${describeConflict(files)} Your files as they were are in the commit ${kept}.` }
+}
+
+function describeConflict(files: readonly string[]): string {
+  return `The user's branch has changed in the same places: ${files.join(', ')}. Your copy is up to date with it now, and these files hold both versions between conflict markers, the user's first. Make one of them that keeps what both wanted.`
+}
+
+/** The files of a copy that still hold both sides of a conflict. */
+async function listUnsolved(copy: TaskCopy): Promise<string[]> {
+  const { worktreePath, branch } = copy
+  const known = JSON.parse((await readCopyNote(worktreePath, branch, 'conflicts')) ?? '[]') as string[]
+  const texts = await Promise.all(known.map((path) => readFile(join(worktreePath, path), 'latin1').catch(() => '')))
+  const marked = known.filter((_, index) => /^<{7} [^]*^>{7} /m.test(texts[index] ?? ''))
+  return [...new Set([...marked, ...(await listUnmerged(worktreePath))])]
+}
+
+async function listUnmerged(checkout: string): Promise<string[]> {
+  const { stdout } = await runGit(checkout, ['diff', '--name-only', '--diff-filter=U', '-z'])
+  return splitList(stdout)
+}

@@ -1,0 +1,43 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { captureFiles, copyIndex, runGit, snapshotSettings } from '@loomdesk/engine-core'
+import { SNAPSHOT_MESSAGE } from './findWork.ts'
+
+/** All files of a checkout as they are, committed or not. */
+export interface Snapshot {
+  /** The commit on which they stand. */
+  head: string
+  tree: string
+}
+
+/** Answers a commit of all files as they are, beside branches and index. */
+export async function takeSnapshot(checkout: string): Promise<string> {
+  return commitSnapshot(checkout, await captureCheckout(checkout))
+}
+
+/** The last commit itself, where that holds them all. */
+export async function commitSnapshot(checkout: string, { head, tree }: Snapshot): Promise<string> {
+  const ask = async (...args: string[]) => (await runGit(checkout, args, { settings: snapshotSettings })).stdout.trim()
+  const isCommitted = tree === (await ask('rev-parse', `${head}^{tree}`))
+  return isCommitted ? head : ask('commit-tree', tree, '-p', head, '-m', SNAPSHOT_MESSAGE)
+}
+
+export function captureCheckout(checkout: string): Promise<Snapshot> {
+  return withTemporaryFolder(async (folder) => {
+    const ask = async (...args: string[]) => (await runGit(checkout, args)).stdout.trim()
+    const index = join(folder, 'index')
+    await copyIndex(resolve(checkout, await ask('rev-parse', '--git-path', 'index')), index)
+    const tree = await captureFiles(checkout, index)
+    return { head: await ask('rev-parse', 'HEAD'), tree }
+  })
+}
+
+export async function withTemporaryFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
+  const folder = await mkdtemp(join(tmpdir(), 'loom-ultra-indice-'))
+  try {
+    return await work(folder)
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
+}

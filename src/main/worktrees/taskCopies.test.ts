@@ -1,0 +1,122 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { createRepository, gitIn } from '../../../test/support/repository.ts'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
+import { FolderStore } from '../folders/index.ts'
+import { TaskCopies } from './taskCopies.ts'
+import { UnfinishedCopies } from './unfinishedCopies.ts'
+import { WorktreeFolders } from './worktreeFolders.ts'
+import { WorktreeManager } from './worktreeManager.ts'
+
+function openCopies() {
+  const base = openTestBase()
+  const projectPath = join(base.root, 'shop')
+  const lines = 'one\n\n\n\ntwo\n'
+  const repository = createRepository(projectPath, {
+    'a.txt': lines,
+    'b.txt': lines,
+    'c.txt': lines,
+    '.gitignore': 'x\n',
+  })
+  const folders = new WorktreeFolders({ ...base, folders: new FolderStore(base) })
+  const manager = new WorktreeManager({ ...base, folders })
+  const copies = new TaskCopies({ ...base, folders, manager, unfinished: new UnfinishedCopies(base) })
+  const place = { projectPath, workspaceRoot: projectPath }
+  const create = (itemId = 'tests', assignmentId = `s:${itemId}:12345678`) =>
+    copies.create({ ...place, sessionId: 's', itemId, assignmentId })
+  const read = (name: string, folder = projectPath) => readFileSync(join(folder, name), 'utf8')
+  const status = () => repository.git('status', '--porcelain')
+  return { ...repository, copies, projectPath, create, read, status }
+}
+
+test('A task becomes one commit, and what the person has staged, changed and ignored stays as it is', async () => {
+  const { copies, create, git, projectPath, read, status, write } = openCopies()
+  write({ 'b.txt': 'staged\n', 'new.txt': 'new\n' })
+  git('add', 'b.txt')
+  const copy = await create()
+  expect([read('b.txt', copy.worktreePath), read('new.txt', copy.worktreePath)]).toEqual(['staged\n', 'new\n'])
+  expect(await copies.isUsable(copy)).toBe(true)
+  expect(await copies.hasWork(copy)).toBe(false)
+
+  write({ 'a.txt': 'three\n\n\n\ntwo\n' }, copy.worktreePath)
+  gitIn(copy.worktreePath, 'commit', '--all', '--message=Three')
+  write({ 'made.txt': 'made\n' }, copy.worktreePath)
+  expect(await copies.hasWork(copy)).toBe(true)
+  // Meanwhile, the person goes on.
+  write({ 'b.txt': 'staged\nand changed\n', x: 'ignored\n' })
+  write({ 'c.txt': 'committed\n' })
+  git('commit', '--quiet', '--only', 'c.txt', '--message=Mine')
+  const before = status()
+
+  const result = await copies.integrate(projectPath, copy, 'Write\n the tests')
+  expect(result).toEqual({ status: 'integrated', commit: git('rev-parse', 'HEAD') })
+  expect(git('log', '--format=%s')).toBe('Write the tests\nMine\nChange')
+  expect(git('show', '--name-only', '--format=')).toBe('a.txt\nmade.txt')
+  expect([status(), git('show', ':b.txt'), read('x')]).toEqual([before, 'staged', 'ignored\n'])
+  // After a crash, nobody knows of it.
+  expect(await copies.integrate(projectPath, copy, 'Write the tests')).toEqual(result)
+  await copies.remove(projectPath, copy)
+  expect([existsSync(copy.worktreePath), git('branch', '--format=%(refname:short)')]).toEqual([false, 'main'])
+})
+
+test('A task that changes what the person has not committed goes to the files alone', async () => {
+  const { copies, create, git, projectPath, read, status, write } = openCopies()
+  write({ 'b.txt': 'one\n\n\n\ntwo\nmine\n' })
+  git('add', 'b.txt')
+  const copy = await create()
+  const text = Buffer.from([0xe9, 0x0a])
+  writeFileSync(join(copy.worktreePath, 'latin.txt'), text)
+  write({ 'b.txt': 'one\n\n\n\ntwo\nmine\ntheirs\n' }, copy.worktreePath)
+  const head = git('rev-parse', 'HEAD')
+  write({ 'b.txt': 'later\n\n\n\ntwo\nmine\n' })
+  expect(await copies.integrate(projectPath, copy, 'Add theirs')).toEqual({ status: 'integrated' })
+  expect(read('b.txt')).toBe('later\n\n\n\ntwo\nmine\ntheirs\n')
+  expect([git('rev-parse', 'HEAD'), status()]).toEqual([head, 'MM b.txt\n?? latin.txt'])
+  expect(readFileSync(join(projectPath, 'latin.txt'))).toEqual(text)
+})
+
+test.each(['committed', 'saved'])('A conflict with what the person has %s is solved in the copy', async (state) => {
+  const { copies, create, git, projectPath, read, status, write } = openCopies()
+  const copy = await create()
+  write({ 'a.txt': 'theirs\n\n\n\ntwo\n', 'made.txt': 'made\n' }, copy.worktreePath)
+  write({ 'a.txt': 'mine\n\n\n\ntwo\n', 'b.txt': 'mine\n' })
+  if (state === 'committed') git('commit', '--quiet', '--all', '--message=Mine')
+  const before = [git('rev-parse', 'HEAD'), status(), read('a.txt')]
+  for (const _ of ['first', 'without a solution']) {
+    const result = await copies.integrate(projectPath, copy, 'Change')
+    expect(result).toMatchObject({ status: 'conflict', reason: expect.stringContaining('a.txt') })
+    expect(read('a.txt', copy.worktreePath)).toMatch(/^<{7} .+\nmine\n={7}\ntheirs\n>{7} /)
+    expect([git('rev-parse', 'HEAD'), status(), read('a.txt')]).toEqual(before)
+  }
+  write({ 'a.txt': 'both\n\n\n\ntwo\n' }, copy.worktreePath)
+  expect(await copies.integrate(projectPath, copy, 'Change')).toMatchObject({ status: 'integrated' })
+  expect([read('a.txt'), read('b.txt'), read('made.txt')]).toEqual(['both\n\n\n\ntwo\n', 'mine\n', 'made\n'])
+  expect(status()).toBe(state === 'committed' ? '' : 'M a.txt\n M b.txt\n?? made.txt')
+})
+
+test('A task never overwrites what the person has told git to ignore', async () => {
+  const { copies, create, projectPath, read, write } = openCopies()
+  const copy = await create()
+  write({ '.gitignore': '', x: 'theirs\n' }, copy.worktreePath)
+  write({ x: 'mine\n' })
+  expect(await copies.integrate(projectPath, copy, 'Add x')).toMatchObject({ status: 'conflict' })
+  expect(read('x')).toBe('mine\n')
+})
+
+test('A task waits while the person is merging, or has no branch', async () => {
+  const { copies, create, git, projectPath, status, write } = openCopies()
+  const copy = await create()
+  write({ 'made.txt': 'made\n' }, copy.worktreePath)
+  git('checkout', '--quiet', '--detach')
+  expect(await copies.integrate(projectPath, copy, 'Add')).toMatchObject({ status: 'waiting' })
+  git('checkout', '--quiet', 'main')
+  git('switch', '--quiet', '--create', 'other')
+  git('commit', '--allow-empty', '--quiet', '--message=Other')
+  git('switch', '--quiet', 'main')
+  git('merge', '--no-ff', '--no-commit', '--quiet', 'other')
+  expect(await copies.integrate(projectPath, copy, 'Add')).toMatchObject({ status: 'waiting' })
+  git('merge', '--abort')
+  expect(await copies.integrate(projectPath, copy, 'Add')).toMatchObject({ status: 'integrated' })
+  expect(status()).toBe('')
+})

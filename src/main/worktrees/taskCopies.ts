@@ -1,0 +1,155 @@
+import { existsSync } from 'node:fs'
+import { rm, rmdir } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import { GitError, runGit } from '@loomdesk/engine-core'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { gitService } from '../git/index.ts'
+import type { ServiceBase } from '../service/index.ts'
+import { carryOver } from './carryOver.ts'
+import { readCopyNote, writeCopyNote } from './copyNotes.ts'
+import { findPlace, readBranch, requirePlace, unlessRefused } from './findPlace.ts'
+import { listChanges } from './findWork.ts'
+import { integrateCopy, type Integration, type TaskCopy } from './integrateCopy.ts'
+import { isSameFolder, readRegistrations } from './registrations.ts'
+import { takeSnapshot } from './takeSnapshot.ts'
+import type { UnfinishedCopies } from './unfinishedCopies.ts'
+import type { WorktreeFolders } from './worktreeFolders.ts'
+import { toFolderName, type WorktreeManager } from './worktreeManager.ts'
+
+interface Needs extends Pick<ServiceBase, 'config' | 'log'> {
+  folders: WorktreeFolders
+  manager: WorktreeManager
+  unfinished: UnfinishedCopies
+}
+
+/** Where a session works. */
+interface Workplace {
+  projectPath: string
+  workspaceRoot: string
+}
+
+interface NewCopy extends Workplace {
+  sessionId: string
+  itemId: string
+  /** Its end tells apart the copies of tasks of the same name. */
+  assignmentId: string
+}
+
+/** The folder of these copies below that for worktrees, and the middle of their branches' names. */
+export const TASK_COPIES = 'ultra'
+
+/**
+ * Gives each task of a plan a copy of the session's folder, and brings what was done there to the person's branch. Whatever
+ * writes to one repository has to wait for the others.
+ */
+export class TaskCopies {
+  readonly #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** The copy holds the session's files as they are, with all that is not committed. */
+  async create({ projectPath, workspaceRoot, sessionId, itemId, assignmentId }: NewCopy): Promise<TaskCopy> {
+    const { folders, manager, unfinished } = this.#needs
+    const { checkout, prefix } = await requirePlace(workspaceRoot)
+    const name = `${toSegment(itemId)}-${toSegment(assignmentId.slice(-8))}`
+    const newBranch = `loom/${TASK_COPIES}/${name}`
+    const folderName = join(TASK_COPIES, toSegment(sessionId), name)
+    const left = join(folders.worktreesDirFor(projectPath), folderName)
+    if (existsSync(left)) await this.remove(projectPath, { worktreePath: left, branch: newBranch })
+    return unfinished.whileMaking({ projectPath, branch: newBranch }, async () => {
+      const base = await takeSnapshot(checkout)
+      const { path, branch } = await manager.createWorktree({ projectPath, newBranch, folderName, baseBranch: base })
+      await writeCopyNote(checkout, branch, 'base', base)
+      await carryOver(workspaceRoot, join(path, prefix))
+      return { worktreePath: path, branch }
+    })
+  }
+
+  /** The part of the copy that stands for the session's folder. */
+  async findFolder(workspaceRoot: string, { worktreePath }: TaskCopy): Promise<string> {
+    return join(worktreePath, (await findPlace(workspaceRoot))?.prefix ?? '')
+  }
+
+  /** Whether an agent can go on there. */
+  async isUsable({ worktreePath, branch }: TaskCopy): Promise<boolean> {
+    if (!existsSync(worktreePath)) return false
+    try {
+      const { stdout } = await runGit(worktreePath, ['rev-parse', '--show-toplevel'])
+      return isSameFolder(stdout.trim(), worktreePath) && (await readBranch(worktreePath)) === branch
+    } catch (error) {
+      if (error instanceof GitError) return false
+      throw error
+    }
+  }
+
+  async hasWork({ worktreePath, branch }: TaskCopy): Promise<boolean> {
+    if (!existsSync(worktreePath)) return false
+    if ((await listChanges(worktreePath)).length > 0) return true
+    const base = await readCopyNote(worktreePath, branch, 'base')
+    if (base === undefined) throw new Error(`Nobody knows from which commit "${branch}" began.`)
+    return Number((await runGit(worktreePath, ['rev-list', '--count', `${base}..HEAD`])).stdout) > 0
+  }
+
+  async integrate(workspaceRoot: string, copy: TaskCopy, title: string): Promise<Integration> {
+    const { checkout } = await requirePlace(workspaceRoot)
+    return integrateCopy({ checkout, copy, title, author: gitService.readAuthor(this.#needs.config) })
+  }
+
+  /** With all that it holds. What fails is logged, and the rest is removed all the same. */
+  async remove(projectPath: string, { worktreePath, branch }: TaskCopy): Promise<void> {
+    const { log, manager } = this.#needs
+    try {
+      const folder = manager.assertManagedWorktreePath(worktreePath, projectPath)
+      await this.#removeFolder(projectPath, folder)
+      await rmdir(dirname(folder)).catch((error: unknown) => {
+        if (!hasErrorCode(error, 'ENOTEMPTY') && !hasErrorCode(error, 'ENOENT')) throw error
+      })
+    } catch (error) {
+      log.warn({ err: error, worktreePath }, 'The copy of a task could not be removed')
+    }
+    try {
+      await manager.deleteOwnBranch(projectPath, branch, { force: true })
+    } catch (error) {
+      log.warn({ err: error, branch }, 'ultra: no se pudo borrar la rama de la tarea')
+    }
+  }
+
+  async #removeFolder(projectPath: string, folder: string): Promise<void> {
+    const { log, manager } = this.#needs
+    try {
+      await manager.unlock(projectPath, folder)
+      await manager.removeWorktree(folder, { force: true, projectPath })
+    } catch (error) {
+      log.warn({ err: error, folder }, 'ultra: no se pudo quitar el worktree con git; se borra la carpeta')
+      await rm(folder, { recursive: true, force: true })
+      // To prune all records would also forget worktrees of the person's on a drive that is missing.
+      await unlessRefused(runGit(projectPath, ['worktree', 'remove', '--force', folder]))
+    }
+  }
+
+  /** For a deleted session. Copies with work stay, unless the person gives that up. */
+  async removeAll(projectPath: string, sessionId: string, isForced: boolean): Promise<void> {
+    const registrations = await readRegistrations(projectPath).catch((error: unknown) => {
+      if (error instanceof GitError) return []
+      throw error
+    })
+    for (const { path, branch } of registrations) {
+      const copy = { worktreePath: path, branch }
+      if (!isTaskCopyOf(sessionId, path) || !branch.startsWith(`loom/${TASK_COPIES}/`)) continue
+      if (isForced || !(await this.hasWork(copy))) await this.remove(projectPath, copy)
+    }
+  }
+}
+
+/** Whether a folder is the copy of a task of the session's plan. */
+export function isTaskCopyOf(sessionId: string, folder: string): boolean {
+  const parent = dirname(folder)
+  return basename(parent) === toSegment(sessionId) && basename(dirname(parent)) === TASK_COPIES
+}
+
+/** Valid in names of branches and of folders. */
+function toSegment(id: string): string {
+  return toFolderName(id).replaceAll(/^\.|\.(?=\.|$)/g, '-')
+}
