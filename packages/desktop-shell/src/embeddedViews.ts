@@ -33,6 +33,10 @@ export class EmbeddedBrowsers implements EmbeddedViews {
     this.#needs = needs
   }
 
+  get folder(): string {
+    return this.#needs.folder
+  }
+
   async open(partition: string): Promise<EmbeddedView> {
     await this.#clearings.get(partition)
     const running = this.#start(partition)

@@ -164,6 +164,8 @@ export interface SystemClipboard {
  * application.
  */
 export interface EmbeddedViews {
+  /** Where the partitions lie. Whoever reads there can sign in as the person. */
+  readonly folder: string
   /** Opens a blank page. */
   open(partition: string): Promise<EmbeddedView>
   /** Closes the pages of a partition and removes all that they have stored. */

@@ -28,7 +28,7 @@ const INTRODUCTION = `# Embedded browser
 - A request with no browser named means THIS one. Where the user names another, such as Chrome or Playwright, they mean that one.`
 
 const refuse = () => Promise.reject(new Error('The built-in browser needs the desktop application.'))
-const noDesktop: BrowserDesktop = {
+const noDesktop = {
   views: { open: refuse, clear: refuse, watchRequests: refuse, onDownload: () => () => {} },
   sendPicture: () => {},
 }
@@ -145,6 +145,7 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
     /** Where secrets are entered. Without a window there is none. */
     pages: desktop && manager,
     describePage: manager.describePage.bind(manager),
+    guards: () => (desktop ? [{ path: desktop.views.folder, isSecret: true }] : []),
     sessionModule: desktop ? sessionModule : { removal: sessionModule.removal! },
     start() {
       // Another process may have added some.

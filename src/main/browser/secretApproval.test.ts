@@ -6,6 +6,7 @@ async function openPage(url: string) {
   const view = new StandInView()
   view.url = url
   const views = {
+    folder: '/partitions',
     open: async () => view,
     clear: async () => {},
     watchRequests: async () => {},
