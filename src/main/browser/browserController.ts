@@ -258,6 +258,8 @@ export class BrowserController {
       )
       if (!data) throw new Error('No se pudo capturar la foto de la página')
       this.protection.requireUnprotected('Captura bloqueada en pestaña protegida')
+      // Another tab of the session may have entered the password that this page shows.
+      if (this.protection.watch.isNeeded) this.protection.requireHidden((await this.frames.read()).yaml)
       return { pngBase64: await shrink(data, this.#viewport.width) }
     })
   }
@@ -497,6 +499,7 @@ export class BrowserController {
       }
       case 'Network.webSocketCreated':
         this.#sockets.set(params['requestId'] as string, params['url'] as string)
+        this.protection.watch.noteMessage(params['url'] as string)
         break
       case 'Network.webSocketClosed':
         this.#sockets.delete(params['requestId'] as string)

@@ -136,7 +136,7 @@ export class BrowserManager {
     if (!tab) return undefined
     const elements = Object.entries(input).flatMap(([field, ref]) => {
       const label = /ref$/i.test(field) && own?.controller.frames.findNode(String(ref))?.label
-      return label ? [[field, label] as const] : []
+      return label ? [[field, { ...label, name: own.controller.protection.redact(label.name) }] as const] : []
     })
     return {
       title: tab.title.slice(0, MAX_SHOWN_LENGTH),

@@ -33,6 +33,16 @@ test.each<[what: string, url: string, body?: string, headers?: Record<string, st
   }
 })
 
+test('agents read a password in no way that pages write it, and other texts as they are', async () => {
+  const { passwords } = await watch('https://a.example')
+  const long = 'Correct Horse Battery Staple'
+  await passwords.add(long, 'https://a.example')
+  const text = `${password}, ${long.toUpperCase()}, ${long.slice(0, 20)}… of ANNA LEE, the annals of horses`
+  expect(passwords.redact(text, ['Anna Lee'])).toBe(
+    '[REDACTED], [REDACTED], [REDACTED]… of [REDACTED], the annals of horses',
+  )
+})
+
 test('a stream, which may hold anything, leaves for no other site', async () => {
   const { mayLeave } = await watch('https://www.a.example')
   expect(mayLeave({ url: 'https://api.a.example/', headers: {} })).toBe(true)
@@ -48,7 +58,7 @@ test('a password reaches all hosts of each site where it was entered, and whoeve
   await passwords.add(password, 'https://b.example')
   expect(ask('https://b.example/', password)).toBe(true)
   expect(ask('http://b.example/', password)).toBe(false)
-  passwords.noteMessage(`wss://${Buffer.from(password).toString('hex')}.c.example/`, Buffer.from(''))
+  passwords.noteMessage(`wss://${Buffer.from(password).toString('hex')}.c.example/`)
   expect(heard).toEqual([
     { site: 'a.example', outcome: 'sent' },
     { site: 'b.example', outcome: 'stopped' },

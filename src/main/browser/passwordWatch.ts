@@ -1,5 +1,5 @@
 import type { EmbeddedRequest, EmbeddedViews } from '@loomdesk/desktop-shell'
-import { holdsSecret, maskWholeSecrets } from '@loomdesk/engine-shared'
+import { holdsSecret, maskSecrets, maskWholeSecrets } from '@loomdesk/engine-shared'
 
 /** A password that a page has sent. "escaped" went to another site over a connection that cannot be stopped. */
 export interface SentPassword {
@@ -8,6 +8,7 @@ export interface SentPassword {
   outcome: 'sent' | 'stopped' | 'escaped'
 }
 
+const MARKER = '[REDACTED]'
 const LARGE_BODY = 1024 * 1024
 const MOST_TYPED = 1000
 
@@ -28,10 +29,16 @@ export class PasswordWatch {
     this.#start = start
   }
 
+  get isNeeded(): boolean {
+    return this.#sites.size > 0
+  }
+
   /** Also for tabs where none was entered: another page of the site may show it, such as its settings. */
   redact(text: string, names: readonly string[] = []): string {
-    const secrets = [...this.#sites.keys(), ...names]
-    return secrets.length === 0 ? text : maskWholeSecrets(text, secrets, '[REDACTED]')
+    const passwords = [...this.#sites.keys()]
+    // Pages write some of their texts in capitals, and cut what is too long for them.
+    const secrets = [...passwords, ...names].flatMap((secret) => [secret, secret.toUpperCase(), secret.toLowerCase()])
+    return secrets.length === 0 ? text : maskSecrets(maskWholeSecrets(text, secrets, MARKER), passwords, MARKER)
   }
 
   /** Has to be done before the page gets the password. */
@@ -53,8 +60,8 @@ export class PasswordWatch {
     for (const password of this.#sites.keys()) if (typed.includes(password)) this.#released.add(password)
   }
 
-  /** For a message that has left already. */
-  noteMessage(url: string, body: Buffer): void {
+  /** For a message that has left already, or the address of a connection. */
+  noteMessage(url: string, body = Buffer.alloc(0)): void {
     this.#follow({ url, headers: {}, body }, 'escaped')
   }
 

@@ -8,11 +8,11 @@ import { TabProtection } from './tabProtection.ts'
 const value = 'correct horse'
 const resolveNothing = () => expect.unreachable()
 
-async function openPage() {
+async function openPage(watch = new PasswordWatch(async () => {})) {
   const view = new StandInView()
   view.url = 'https://shop.example/login'
   const needs = { isInView: () => false, onChange() {}, onFileChooser() {} }
-  const controller = new BrowserController(view, needs, new TabProtection(new PasswordWatch(async () => {})))
+  const controller = new BrowserController(view, needs, new TabProtection(watch))
   await controller.readPage()
   return { view, controller }
 }
@@ -29,6 +29,15 @@ test('nobody reads a page while a secret is on its way into it, and afterwards n
   expect(() => controller.readConsole()).toThrow('sesión protegida')
   expect(() => controller.readNetwork()).toThrow('sesión protegida')
   await expect(controller.screenshot()).rejects.toThrow('sesión protegida')
+})
+
+test('another tab of the session has no picture while it shows the password', async () => {
+  const watch = new PasswordWatch(async () => {})
+  const [first, other] = [await openPage(watch), await openPage(watch)]
+  await typeSecret(first.controller, { ref: 'ref_1' }, async () => value)
+  await other.controller.screenshot()
+  other.view.label = `Copy ${value}`
+  await expect(other.controller.screenshot()).rejects.toThrow('shows a password')
 })
 
 test.each([

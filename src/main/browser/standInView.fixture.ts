@@ -1,6 +1,8 @@
 import { EventEmitter } from 'node:events'
 import type { EmbeddedView } from '@loomdesk/desktop-shell'
 
+const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg=='
+
 /** A page without a browser. Tests say what becomes of each load, and play what the page does. */
 export class StandInView implements EmbeddedView {
   static #count = 0
@@ -10,6 +12,8 @@ export class StandInView implements EmbeddedView {
   failures: string[] = []
   /** What it shows. */
   url: string | undefined
+  /** What its button says. */
+  label = ''
   /** What a function answers that is called with a node. */
   callFunction: () => unknown = () => undefined
   /** The document of the next load, which is ready when the test says so. */
@@ -56,7 +60,9 @@ export class StandInView implements EmbeddedView {
       case 'Page.getFrameTree':
         return { frameTree: { frame: { id: this.targetId } } }
       case 'Accessibility.getFullAXTree':
-        return { nodes: [{ nodeId: '1', role: { value: 'button' }, backendDOMNodeId: 7 }] }
+        return { nodes: [{ nodeId: '1', role: { value: 'button' }, name: { value: this.label }, backendDOMNodeId: 7 }] }
+      case 'Page.captureScreenshot':
+        return { data: PICTURE }
       case 'DOM.resolveNode':
         return { object: { objectId: 'node' } }
       case 'Runtime.callFunctionOn':

@@ -54,6 +54,12 @@ export class TabProtection {
     if (this.isProtected) throw new Error(message)
   }
 
+  /** For a picture of a page with this text. */
+  requireHidden(text: string): void {
+    if (this.redact(text) !== text)
+      throw new Error('The page shows a password of the vault, so there is no picture of it.')
+  }
+
   redact(text: string): string {
     return this.watch.redact(text, [...this.#secrets])
   }
