@@ -88,7 +88,7 @@ export { LspDiagnosticsRegistry, readPosition } from './diagnostics/index.ts'
 export { createDefaultExecutors, type ExecutorOptions } from './executors/defaultExecutors.ts'
 export { FeatureFlagsService } from './feature-flags/index.ts'
 export type { FeatureFlagPayload, FeatureFlagsProvider } from './feature-flags/index.ts'
-export { decodeText, encodeText, resolveConfinedPath } from './files/index.ts'
+export { decodeText, encodeText, isApproved, resolveConfinedPath, resolveReadableFile } from './files/index.ts'
 export {
   buildWorkspaceMetadataWithInfo,
   captureFiles,

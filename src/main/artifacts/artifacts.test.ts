@@ -76,12 +76,15 @@ function open({ printed = async (_html: string): Promise<void> => {} } = {}) {
   }
   const opened = openArtifacts({
     ...base,
-    approvals,
+    approvals: { ...approvals, approve: async () => ({ approved: false }), findCopy: () => undefined },
     documents: documents.service,
     folders,
     moveToTrash,
     renderer,
-    sessions: { store: { get: (id) => (living.has(id) ? { environmentId: 'local' } : null) } },
+    sessions: {
+      resolveFolder: () => folder,
+      store: { get: (id) => (living.has(id) ? { environmentId: 'local' } : null) },
+    },
   })
   onTestFinished(() => documents.dispose())
   const { services } = opened

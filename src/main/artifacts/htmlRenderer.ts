@@ -1,7 +1,7 @@
 import { PagePrinter } from '@loomdesk/desktop-shell/printer'
 
 /** In CSS pixels. */
-const HTML_CAPTURE_LIMITS = { minWidth: 320, maxWidth: 2400, minHeight: 320, maxHeight: 6000 }
+export const HTML_CAPTURE_LIMITS = { minWidth: 320, maxWidth: 2400, minHeight: 320, maxHeight: 6000 }
 
 /** Makes files of pages that stand on their own. */
 export class HtmlRenderer {

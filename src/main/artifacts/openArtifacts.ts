@@ -1,6 +1,8 @@
 import { dirname, join } from 'node:path'
-import type { PathScope } from '@loomdesk/engine-core'
-import { artifactChannels, type ArtifactScope } from '@loomdesk/ipc/areas/artifacts'
+import { findRootSession } from '@loomdesk/engine-shared'
+import { artifactChannels, type ArtifactScope, type PanelTarget } from '@loomdesk/ipc/areas/artifacts'
+import type { ApprovalGate } from '../approvals/index.ts'
+import { ensureGitignored, saveScreenshot } from '../browser/index.ts'
 import { type DocumentService, DocumentServiceError, type OpenLibrary, readBytes } from '../documents/index.ts'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { moveToTrash } from '../files/index.ts'
@@ -9,20 +11,28 @@ import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 import { revealPath } from '../system/index.ts'
+import { AgentFiles } from './agentFiles.ts'
 import { ArtifactLibrary, type OwnerFilter } from './artifactLibrary.ts'
+import { createArtifactTool } from './artifactTool.ts'
 import { type ArtifactView, designContextOf } from './artifactViews.ts'
 import { ArtifactCategoryStore } from './categoryStore.ts'
+import { createCategoryTool } from './categoryTool.ts'
 import { type DesignContext, designScopesForContext } from './designScopes.ts'
 import { DesignStore } from './designStore.ts'
+import { createDesignTool } from './designTool.ts'
 import { ExternalFileRegistry, serveExternalFiles } from './externalFiles.ts'
 import { HtmlRenderer } from './htmlRenderer.ts'
+import { introduceLibrary } from './introduceLibrary.ts'
 import { findProtectedStore, type ProtectedStore } from './protectedStores.ts'
 
 interface Needs extends ServiceBase {
   documents: Pick<DocumentService, 'findRoot' | 'locateArtifacts' | 'openRoot' | 'resolveOwnerFolder'>
   folders: Pick<FolderStore, 'docsDirectory' | 'list'>
-  sessions: { store: { get(sessionId: string): Pick<SessionSummary, 'environmentId'> | null } }
-  approvals: { buildSessionScope(sessionId: string): PathScope }
+  sessions: {
+    resolveFolder(sessionId: string): string
+    store: { get(sessionId: string): Pick<SessionSummary, 'environmentId'> | null }
+  }
+  approvals: Pick<ApprovalGate, 'approve' | 'buildSessionScope' | 'findCopy'>
   /** Puts files where the person can get them back. */
   moveToTrash?: (paths: readonly string[]) => Promise<void>
   /** Makes files of pages. Without one, a browser does when it is first needed. */
@@ -91,6 +101,9 @@ export function openArtifacts(needs: Needs) {
       findProtectedStore(realPath, { designsDirectory: designs.directory, folders }),
     renderHtmlToPdf: (html: string) => renderer.renderHtmlToPdf(html),
     captureHtml: (html: string, size: { width: number; height: number }) => renderer.captureHtml(html, size),
+    /** Shows something beside the conversation. A session that is out of sight keeps it until the person comes back. */
+    openInPanel: (sessionId: string, target: PanelTarget) =>
+      broadcast({ kind: 'artifacts-open-in-panel', sessionId, payload: { target } }),
   }
 
   async function openExport(
@@ -171,7 +184,51 @@ export function openArtifacts(needs: Needs) {
     'designs:delete': ({ designId, expectedDigest }) => designs.delete(designId, expectedDigest),
   })
 
+  const toolNeeds = {
+    approvals,
+    services,
+    files: new AgentFiles({
+      findFolder: (sessionId) => approvals.findCopy(sessionId) ?? sessions.resolveFolder(findRootSession(sessionId)),
+      buildSessionScope: (sessionId) => approvals.buildSessionScope(sessionId),
+    }),
+    savePreview(sessionId: string, designId: string, png: Uint8Array) {
+      const workspaceRoot = sessions.resolveFolder(sessionId)
+      const pngBase64 = Buffer.from(png).toString('base64')
+      const agentKey = `design-${designId.slice(0, 8)}`
+      const path = saveScreenshot({ workspaceRoot, chatId: sessionId, agentKey, pngBase64 })
+      ensureGitignored(workspaceRoot)
+      return path
+    },
+  }
+
   const sessionModule: SessionModule = {
+    tools: (sessionId) => ({
+      identity: 'artifacts',
+      category: 'workspace',
+      permissions: ['workspace.read', 'workspace.write'],
+      tools: [
+        createArtifactTool(toolNeeds, sessionId),
+        createDesignTool(toolNeeds, sessionId),
+        createCategoryTool(toolNeeds, sessionId),
+      ],
+    }),
+    extensions: (sessionId) => [
+      {
+        name: 'artifacts',
+        async setup(api) {
+          const content = await introduceLibrary({
+            findDesign: () => services.effectiveDesignFor(sessionId),
+            async listCategories() {
+              const seen = await services.viewIfFolder({ sessionId })
+              return seen ? categories.list(seen.projectPath) : []
+            },
+            onFailure: (error, what) => log.warn({ err: error, sessionId }, `An agent does not hear of the ${what}`),
+          })
+          // It stays as it is for as long as the engine holds the session, or each change would cost the provider's cache.
+          api.registerRule({ id: 'artifacts:library', content })
+        },
+      },
+    ],
     close(sessionId, reason) {
       if (reason === 'deleted') externalFiles.forgetSession(sessionId)
     },

@@ -1,2 +1,3 @@
 export { openBrowser, type BrowserDesktop } from './openBrowser.ts'
 export type { BrowserManager } from './browserManager.ts'
+export { ensureGitignored, saveScreenshot } from './screenshotStore.ts'

@@ -1,4 +1,4 @@
-export { resolveConfinedPath } from './confinePath.ts'
+export { isApproved, resolveConfinedPath } from './confinePath.ts'
 export type { FileWriteOptions } from './confinePath.ts'
 export { createEditorExecutor } from './editor.ts'
 export type { EditorExecutor, EditorInput, EditorOptions } from './editor.ts'

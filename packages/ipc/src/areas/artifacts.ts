@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
-import type { DocumentBytes, DocumentReading } from './documents.ts'
+import type { DocumentBytes, DocumentLibrary, DocumentReading } from './documents.ts'
 
 const id = z.string().min(1)
 
@@ -254,8 +254,21 @@ export interface DesignsChange {
   designId?: string
 }
 
+/** What an agent shows beside its conversation. */
+export type PanelTarget = { name: string } & (
+  | { kind: 'artifact'; scope: ArtifactScope; artifactId: string }
+  | { kind: 'artifactExport'; scope: ArtifactScope; artifactId: string; fileName: string }
+  | { kind: 'design'; scope: { sessionId: string }; designId: string; artifactId?: string }
+  | { kind: 'document'; scope: DocumentLibrary; path: string }
+  /** A file outside of all documents, by the id that the session has for it. */
+  | { kind: 'external'; fileId: string; mime: string }
+)
+
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof artifactChannels> {}
+  interface SessionEventPayloads {
+    'artifacts-open-in-panel': { target: PanelTarget }
+  }
   interface EventPayloads {
     'artifacts-changed': ArtifactsChange
     'designs-changed': DesignsChange

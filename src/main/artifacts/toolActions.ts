@@ -1,0 +1,85 @@
+import {
+  type AgentTool,
+  type AgentToolContext,
+  createTool,
+  describeToolCall,
+  isRecord,
+  type ToolDeclaration,
+  withoutNulls,
+} from '@loomdesk/engine-shared'
+import type { z } from 'zod'
+import type { ApprovalGate } from '../approvals/index.ts'
+
+interface ActionInput {
+  action: string
+}
+
+interface ActionsTool<Input extends ActionInput> {
+  name: string
+  description: string
+  /** One flat object: some model providers refuse a union there. */
+  inputSchema: z.ZodType<Input>
+  /** All other actions change something. */
+  reading: readonly Input['action'][]
+  /** Fields in which null says something. */
+  nullable?: readonly (keyof Input & string)[]
+  targets?: ToolDeclaration['targets']
+  actions: { [Action in Input['action']]: (input: Input, call: ActionCall) => unknown }
+}
+
+interface ActionCall {
+  context: AgentToolContext
+  /** Fails unless the person agrees to what is shown. */
+  confirm(shown: object, refusal: string): Promise<void>
+}
+
+/** Builds a tool that does many things with one kind of object. It asks for itself before it deletes one. */
+export function createActionsTool<Input extends ActionInput>(
+  { actions, inputSchema, nullable = [], reading, targets = () => [], ...tool }: ActionsTool<Input>,
+  approvals: Pick<ApprovalGate, 'approve'>,
+): AgentTool {
+  const declaration: ToolDeclaration = {
+    owner: 'application',
+    effects: (input) => (reading.some((action) => action === actionOf(input)) ? ['read'] : ['read', 'write']),
+    targets,
+    asks: (input) => (actionOf(input) === 'delete' ? 'itself' : undefined),
+    waitsForPerson: true,
+  }
+  return createTool({
+    ...tool,
+    inputSchema,
+    mendInput(input) {
+      const mended = withoutNulls(input)
+      if (!isRecord(input) || !isRecord(mended)) return mended
+      const kept = nullable.filter((field) => input[field] === null).map((field) => [field, null])
+      return { ...mended, ...Object.fromEntries(kept) }
+    },
+    declaration,
+    maxRetries: 0,
+    async execute(input, context) {
+      const { sessionId, signal } = context
+      return actions[input.action as Input['action']](input, {
+        context,
+        async confirm(shown, refusal) {
+          const call = { toolName: tool.name, input: shown, facts: describeToolCall(declaration, shown) }
+          const answer = await approvals.approve({ sessionId, ...call, signal, requireConfirmation: true })
+          if (!answer.approved) throw new Error(answer.reason || refusal)
+        },
+      })
+    },
+  })
+}
+
+function actionOf(input: unknown): unknown {
+  return isRecord(input) ? input.action : undefined
+}
+
+/** A field that the action cannot do without. */
+export function requireField<Input extends ActionInput, Field extends keyof Input & string>(
+  input: Input,
+  field: Field,
+): Exclude<Input[Field], undefined> {
+  const value = input[field]
+  if (value === undefined) throw new Error(`action "${input.action}" requires ${field}.`)
+  return value as Exclude<Input[Field], undefined>
+}
