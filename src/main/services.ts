@@ -179,7 +179,12 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     copies: worktrees.copies,
   })
 
-  const browser = openBrowser({ ...world, registry: sessions.browserSurfaces, desktop: host.browser })
+  const browser = openBrowser({
+    ...world,
+    registry: sessions.browserSurfaces,
+    previews: sessions.previewSurfaces,
+    desktop: host.browser,
+  })
   const documents = openDocuments({ ...world, projects: projects.mirror })
   const artifacts = openArtifacts({ ...world, documents: documents.service })
 

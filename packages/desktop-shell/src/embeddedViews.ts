@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { BrowserProcess, type BrowserOptions, type OpenedPage } from './browserProcess.ts'
 import type { DevToolsEvent } from './devTools.ts'
@@ -55,6 +55,11 @@ export class EmbeddedBrowsers implements EmbeddedViews {
     const clearing = this.#clear(partition).finally(() => this.#clearings.delete(partition))
     this.#clearings.set(partition, clearing)
     return clearing
+  }
+
+  list(): string[] {
+    const { folder } = this.#needs
+    return existsSync(folder) ? readdirSync(folder).map(decodeURIComponent) : []
   }
 
   async watchRequests(partition: string, mayLeave: (request: EmbeddedRequest) => boolean): Promise<void> {

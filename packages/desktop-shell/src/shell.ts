@@ -170,6 +170,8 @@ export interface EmbeddedViews {
   open(partition: string): Promise<EmbeddedView>
   /** Closes the pages of a partition and removes all that they have stored. */
   clear(partition: string): Promise<void>
+  /** The partitions that have stored anything. */
+  list(): string[]
   /**
    * From now on, whatever the pages, frames and workers of a partition request is sent only where `mayLeave` says so, until its
    * last page closes. WebSockets are no requests.

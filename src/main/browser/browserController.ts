@@ -153,6 +153,13 @@ export class BrowserController {
     }
   }
 
+  /** Removes what workers and the browser itself have kept of a site's pages. Nobody is signed out by that. */
+  async forgetCopies(origin: string): Promise<void> {
+    await this.#prepared
+    await this.view.send('Storage.clearDataForOrigin', { origin, storageTypes: 'service_workers,cache_storage' })
+    await this.view.send('Network.clearBrowserCache')
+  }
+
   readPage(): Promise<{ yaml: string; refCount: number }> {
     return this.#whileAwake(async () => {
       await this.#waitForFrames()

@@ -10,6 +10,7 @@ const url = 'https://example.com/'
 function createManager() {
   const views: StandInView[] = []
   const cleared: string[] = []
+  const users = new Set<string>()
   const manager = new BrowserManager({
     views: {
       async open() {
@@ -17,11 +18,20 @@ function createManager() {
         return views.at(-1)!
       },
       clear: async (partition) => void cleared.push(partition),
+      list: () => ['loom-preview-old', 'persist:loom-preview-old', 'persist:browser-old'],
       watchRequests: async () => {},
     },
     registry: {
       registerBrowser() {},
       cleanupBrowsers: async (sessionId, clear) => clear?.(`persist:browser-${sessionId}`),
+    },
+    previews: {
+      registerProjectPreview: (_, sessionId) => void users.add(sessionId),
+      releaseProjectPreview: (_, sessionId) => void users.delete(sessionId),
+      async cleanupProjectPreview(projectId, clear) {
+        expect([...users]).toEqual([])
+        await clear?.(`persist:loom-preview-${projectId}`)
+      },
     },
     broadcast() {},
     sendPicture() {},
@@ -57,6 +67,45 @@ test('each agent has its own tab, and the one in view if that is its own', async
   await expect(manager.navigate('chat__b', url)).rejects.toThrow('being deleted')
   await deletion
   expect([tabs(), cleared]).toEqual([[], ['persist:browser-chat']])
+})
+
+test('a preview goes with its private profile, and the tabs of the person stay', async () => {
+  const { manager, views, cleared } = createManager()
+  await manager.clearLeftPreviews()
+  expect(cleared.splice(0)).toEqual(['loom-preview-old'])
+  await manager.browse('chat', url)
+  await expect(manager.navigatePreview('chat', url)).rejects.toThrow('not configured')
+  await manager.configurePreviewProfile('chat', 'shop', 'ephemeral')
+  expect(() => manager.readPage('chat')).toThrow('navega primero')
+  await manager.navigatePreview('chat', url)
+  expect(manager.findVisibleTab('chat')!.controller.view).toBe(views[1])
+  views[1]!.open()
+  await manager.openTab('chat')
+  await manager.click('chat', 'ref_1').catch(() => {})
+  expect(manager.listTabs('chat')).toHaveLength(4)
+
+  await manager.releasePreviewProfile('chat')
+  expect(manager.listTabs('chat').map(({ tabId }) => tabId)).toEqual(['tab_1_1000', 'tab_4_1000'])
+  expect(cleared).toEqual([expect.stringMatching(/^loom-preview-chat-/)])
+})
+
+test('the sessions of a project share the sign-in of its preview until that is revoked', async () => {
+  const { manager, views, cleared } = createManager()
+  for (const chat of ['a', 'b']) {
+    // oxlint-disable-next-line no-await-in-loop -- so that each has its own view
+    await manager.configurePreviewProfile(chat, 'shop', 'authenticated-opt-in')
+    // oxlint-disable-next-line no-await-in-loop
+    await manager.navigatePreview(chat, 'http://localhost:4173/cart')
+  }
+  const kept = { origin: 'http://localhost:4173', storageTypes: 'service_workers,cache_storage' }
+  expect(views.map((view) => view.list('Storage.clearDataForOrigin'))).toEqual([[kept], [kept]])
+  await manager.destroySession('a')
+  await expect(manager.configurePreviewProfile('a', 'shop', 'ephemeral')).rejects.toThrow('being deleted')
+  expect(cleared.splice(0)).toEqual(['persist:browser-a'])
+  expect(manager.listTabs('b')).toHaveLength(1)
+  await manager.revokePreviewProfile('shop')
+  expect(cleared).toEqual(['persist:loom-preview-shop'])
+  expect(manager.listTabs('b')).toEqual([])
 })
 
 test('a window that the person has opened is in view, and the tab behind it once that closes', async () => {

@@ -1,10 +1,15 @@
+import { randomUUID } from 'node:crypto'
 import type { EmbeddedViews } from '@loomdesk/desktop-shell'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { BrowserTab, PageSize } from '@loomdesk/ipc/areas/browser'
+import type { PreviewBrowserProfile } from '@loomdesk/ipc/areas/preview'
+import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
+import { projectPreviewPartitionName } from '../sessions/index.ts'
 import { type BrowserController, DEFAULT_BROWSER_VIEWPORT, withoutSecrets } from './browserController.ts'
 import { PageInput } from './pageInput.ts'
 import { PagePictures } from './pagePictures.ts'
+import { createPageStorage, type PageStorage } from './pageStorage.ts'
 import { type LoginResult, loginWithSecret, typeSecret } from './secretEntry.ts'
 import { resolveBrowserOwner, SessionBrowser, type TabEntry } from './sessionBrowser.ts'
 
@@ -13,19 +18,37 @@ export interface BrowserRegistry {
   cleanupBrowsers(sessionId: string, clearPartition?: (partition: string) => Promise<void>): Promise<void>
 }
 
+export interface PreviewRegistry {
+  registerProjectPreview(projectId: string, sessionId: string, partition: string): void
+  releaseProjectPreview(projectId: string, sessionId: string): void
+  cleanupProjectPreview(projectId: string, clearPartition?: (partition: string) => Promise<void>): Promise<void>
+}
+
 interface Needs {
-  views: Pick<EmbeddedViews, 'open' | 'clear' | 'watchRequests'>
+  views: Pick<EmbeddedViews, 'open' | 'clear' | 'list' | 'watchRequests'>
   /** Remembers what has to be cleared with a session, also for the next start. */
   registry: BrowserRegistry
+  /** The same for what belongs to a project. */
+  previews: PreviewRegistry
   broadcast(event: EventEnvelope): void
   sendPicture(picture: Uint8Array): void
   log: { error(details: object, message: string): void }
   now(): number
 }
 
+/** Where the pages of a session's preview keep what they store. */
+interface PreviewPlace {
+  projectId: string
+  profile: PreviewBrowserProfile
+  storage: PageStorage
+}
+
 type EntryIn<Enter> = Enter extends (controller: BrowserController, ...entry: infer Entry) => unknown ? Entry : never
 
 const NO_TAB = 'No hay ninguna pestaña abierta todavía: navega primero con browser_navigate.'
+
+const OWN_PREFIX = 'persist:browser-'
+const EPHEMERAL_PREFIX = 'loom-preview-'
 
 /** An address may hold a whole page. */
 const MAX_SHOWN_LENGTH = 300
@@ -35,8 +58,12 @@ export class BrowserManager {
   readonly #needs: Needs
   readonly #sessions = new Map<string, SessionBrowser>()
   readonly #deleted = new Set<string>()
+  /** Of the sessions that show how a project runs. */
+  readonly #previews = new Map<string, PreviewPlace>()
+  /** Those in which the sessions of a project stay signed in, by partition. */
+  readonly #projectStorages = new Map<string, PageStorage>()
   readonly #bounds = new Map<string, PageSize>()
-  /** Tabs that agents have asked for and that are not there yet, by the caller's id. */
+  /** Tabs that agents have asked for and that are not there yet, by the caller and the storage. */
   readonly #opening = new Map<string, Promise<TabEntry>>()
   readonly #inputs = new WeakMap<TabEntry, PageInput>()
   readonly #pictures: PagePictures
@@ -105,7 +132,8 @@ export class BrowserManager {
 
   async tabCreate(callerId: string): Promise<{ tabId: string }> {
     const { rootSessionId, agentKey } = resolveBrowserOwner(callerId)
-    const { tabId } = await this.#getOrCreate(rootSessionId).createTab(agentKey)
+    const storage = this.#previews.get(rootSessionId)?.storage
+    const { tabId } = await this.#getOrCreate(rootSessionId).createTab(agentKey, storage)
     return { tabId }
   }
 
@@ -130,7 +158,7 @@ export class BrowserManager {
     // The page that is to be opened stands in the call itself.
     if (!/^browser_(?!navigate$)/.test(toolName) || !isRecord(input)) return undefined
     const { rootSessionId, agentKey } = resolveBrowserOwner(sessionId)
-    const own = this.#sessions.get(rootSessionId)?.getTabForAgent(agentKey)
+    const own = this.#sessions.get(rootSessionId)?.getTabForAgent(agentKey, this.#previews.has(rootSessionId))
     const tabId = toolName === 'browser_tabs' ? input['tabId'] : own?.tabId
     const tab = this.listTabs(sessionId).find((listed) => listed.tabId === tabId)
     if (!tab) return undefined
@@ -143,6 +171,65 @@ export class BrowserManager {
       url: withoutSecrets(tab.url).slice(0, MAX_SHOWN_LENGTH),
       elements: Object.fromEntries(elements),
     }
+  }
+
+  // For previews of a project. While a session has one, its agents work in tabs of the preview.
+
+  /** A private profile is new each time. In that of the project, all its sessions are signed in alike. */
+  async configurePreviewProfile(sessionId: string, projectId: string, profile: PreviewBrowserProfile): Promise<void> {
+    await this.releasePreviewProfile(sessionId)
+    if (this.#deleted.has(sessionId)) throw new Error(`Browser session ${sessionId} is being deleted.`)
+    const { previews, views } = this.#needs
+    if (profile === 'ephemeral') {
+      const storage = createPageStorage(views, `${EPHEMERAL_PREFIX}${sessionId}-${randomUUID()}`)
+      this.#previews.set(sessionId, { projectId, profile, storage })
+      return
+    }
+    const partition = projectPreviewPartitionName(projectId)
+    previews.registerProjectPreview(projectId, sessionId, partition)
+    const storage = this.#projectStorages.get(partition) ?? createPageStorage(views, partition)
+    this.#projectStorages.set(partition, storage)
+    this.#previews.set(sessionId, { projectId, profile, storage })
+  }
+
+  /** Closes the tabs of the preview. Resolves when a private profile is gone. */
+  async releasePreviewProfile(sessionId: string): Promise<void> {
+    const preview = this.#previews.get(sessionId)
+    if (!preview) return
+    this.#previews.delete(sessionId)
+    this.#sessions.get(sessionId)?.closePreviews()
+    const { projectId, profile, storage } = preview
+    if (profile === 'ephemeral') await this.#clearEphemeral(storage.partition)
+    else this.#needs.previews.releaseProjectPreview(projectId, sessionId)
+  }
+
+  /** Signs all sessions out of the project's preview. It can be repeated, and finds what an earlier process has left. */
+  async revokePreviewProfile(projectId: string): Promise<void> {
+    const partition = projectPreviewPartitionName(projectId)
+    const users = [...this.#previews].filter(([, { storage }]) => storage.partition === partition)
+    await Promise.all(users.map(([sessionId]) => this.releasePreviewProfile(sessionId)))
+    const { previews, views } = this.#needs
+    await previews.cleanupProjectPreview(projectId, () => views.clear(partition))
+    this.#projectStorages.delete(partition)
+  }
+
+  /** Shows the page to the person as well. */
+  async navigatePreview(callerId: string, url: string, signal?: AbortSignal): Promise<void> {
+    const { rootSessionId } = resolveBrowserOwner(callerId)
+    const preview = this.#previews.get(rootSessionId)
+    if (!preview) throw new Error('Preview browser profile is not configured.')
+    const { tabId, controller } = await this.#tabForAgent(callerId)
+    this.setVisibleTab(rootSessionId, tabId)
+    // Another copy of the project may have had the same address, and its worker would show the page from there.
+    if (preview.profile !== 'ephemeral') await controller.forgetCopies(new URL(url).origin)
+    controller.driver = 'agent'
+    await controller.navigate(url, { signal })
+  }
+
+  /** Removes the private profiles that a crash has left. Call it before the first preview. */
+  async clearLeftPreviews(): Promise<void> {
+    const left = this.#needs.views.list().filter((partition) => partition.startsWith(EPHEMERAL_PREFIX))
+    await Promise.all(left.map((partition) => this.#clearEphemeral(partition)))
   }
 
   // For the person: the tab in view, whoever it belongs to.
@@ -165,7 +252,21 @@ export class BrowserManager {
   }
 
   async browse(sessionId: string, url: string): Promise<void> {
-    await browse(this.findVisibleTab(sessionId) ?? (await this.#tabForAgent(sessionId)), url)
+    await browse(this.findVisibleTab(sessionId) ?? (await this.#tabForAgent(sessionId, false)), url)
+  }
+
+  /** It stays when a preview ends. */
+  async openTab(sessionId: string): Promise<{ tabId: string }> {
+    const { tabId } = await this.#getOrCreate(sessionId).createTab(MAIN_AGENT_KEY)
+    this.setVisibleTab(sessionId, tabId)
+    return { tabId }
+  }
+
+  /** Whose pages a partition belongs to. Of several sessions it is the one that the person sees. */
+  findSession(partition: string): string | undefined {
+    const users = [...this.#previews].filter(([, { storage }]) => storage.partition === partition)
+    const [user] = users.find(([sessionId]) => sessionId === this.#attachedSessionId) ?? users[0] ?? []
+    return user ?? (partition.startsWith(OWN_PREFIX) ? partition.slice(OWN_PREFIX.length) : undefined)
   }
 
   /** In the tab where the session's own agent goes on. */
@@ -233,26 +334,28 @@ export class BrowserManager {
     // No call that is still on its way may begin anew.
     this.#deleted.add(sessionId)
     this.suspendSession(sessionId)
+    await this.releasePreviewProfile(sessionId)
     const { registry, views } = this.#needs
     await registry.cleanupBrowsers(sessionId, (partition) => views.clear(partition))
   }
 
-  disposeAll(): void {
+  async disposeAll(): Promise<void> {
     this.#attachedSessionId = undefined
+    const released = [...this.#previews.keys()].map((sessionId) => this.releasePreviewProfile(sessionId))
     for (const sessionId of this.#sessions.keys()) this.suspendSession(sessionId)
+    await Promise.all(released)
   }
 
   #getOrCreate(sessionId: string): SessionBrowser {
     if (this.#deleted.has(sessionId)) throw new Error(`Browser session ${sessionId} is being deleted.`)
     const known = this.#sessions.get(sessionId)
     if (known) return known
-    const partition = `persist:browser-${sessionId}`
+    const partition = `${OWN_PREFIX}${sessionId}`
     const { broadcast, registry, views, now } = this.#needs
     registry.registerBrowser(sessionId, [partition])
     const browser = new SessionBrowser({
       now,
-      openView: () => views.open(partition),
-      watchRequests: (mayLeave) => views.watchRequests(partition, mayLeave),
+      storage: createPageStorage(views, partition),
       isShown: () => this.#attachedSessionId === sessionId,
       onTabUpdated: (tab) => broadcast({ kind: 'browser:tabUpdated', sessionId, payload: { tab } }),
       onFileChooser: (isMultiple) => broadcast({ kind: 'browser:fileChooser', sessionId, payload: { isMultiple } }),
@@ -273,22 +376,32 @@ export class BrowserManager {
 
   #requireOwnTab(callerId: string): TabEntry {
     const { rootSessionId, agentKey } = resolveBrowserOwner(callerId)
-    const tab = this.#sessions.get(rootSessionId)?.getTabForAgent(agentKey)
+    const tab = this.#sessions.get(rootSessionId)?.getTabForAgent(agentKey, this.#previews.has(rootSessionId))
     if (!tab) throw new Error(NO_TAB)
     return tab
   }
 
-  #tabForAgent(callerId: string): Promise<TabEntry> {
+  #tabForAgent(callerId: string, mayBePreview = true): Promise<TabEntry> {
     const { rootSessionId, agentKey } = resolveBrowserOwner(callerId)
     const browser = this.#getOrCreate(rootSessionId)
-    const known = browser.getTabForAgent(agentKey)
+    const storage = mayBePreview ? this.#previews.get(rootSessionId)?.storage : undefined
+    const known = browser.getTabForAgent(agentKey, storage !== undefined)
     if (known) return Promise.resolve(known)
-    let opening = this.#opening.get(callerId)
+    const key = `${callerId} ${storage?.partition}`
+    let opening = this.#opening.get(key)
     if (!opening) {
-      opening = browser.createTab(agentKey).finally(() => this.#opening.delete(callerId))
-      this.#opening.set(callerId, opening)
+      opening = browser.createTab(agentKey, storage).finally(() => this.#opening.delete(key))
+      this.#opening.set(key, opening)
     }
     return opening
+  }
+
+  async #clearEphemeral(partition: string): Promise<void> {
+    try {
+      await this.#needs.views.clear(partition)
+    } catch (error) {
+      this.#needs.log.error({ err: error, partition }, 'A private profile is still there. The next start removes it.')
+    }
   }
 
   /** Shows the one right page in the window, in the size of its place there. */

@@ -6,7 +6,7 @@ import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule, SessionRecord } from '../sessions/index.ts'
 import { createBrowserExecutors } from './browserExecutors.ts'
-import { BrowserManager, type BrowserRegistry } from './browserManager.ts'
+import { BrowserManager, type BrowserRegistry, type PreviewRegistry } from './browserManager.ts'
 import { directNavigationUrl } from './directNavigation.ts'
 import { Downloads } from './downloads.ts'
 import { deleteChatScreenshots, ensureGitignored, saveScreenshot, sweepScreenshots } from './screenshotStore.ts'
@@ -14,6 +14,7 @@ import { deleteChatScreenshots, ensureGitignored, saveScreenshot, sweepScreensho
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
   sessions: Pick<SessionManager, 'resolveFolder' | 'store'>
   registry: BrowserRegistry
+  previews: PreviewRegistry
   /** What a desktop has for it. Without a window there is no browser. */
   desktop?: BrowserDesktop
 }
@@ -29,19 +30,20 @@ const INTRODUCTION = `# Embedded browser
 
 const refuse = () => Promise.reject(new Error('The built-in browser needs the desktop application.'))
 const noDesktop = {
-  views: { open: refuse, clear: refuse, watchRequests: refuse, onDownload: () => () => {} },
+  views: { open: refuse, clear: refuse, list: (): string[] => [], watchRequests: refuse, onDownload: () => () => {} },
   sendPicture: () => {},
 }
 
 /** Opens the built-in browser, whose pages people and agents share. */
-export function openBrowser({ sessions, registry, desktop, broadcast, log, now }: Needs) {
+export function openBrowser({ sessions, registry, previews, desktop, broadcast, log, now }: Needs) {
   const { views, sendPicture } = desktop ?? noDesktop
-  const manager = new BrowserManager({ views, registry, broadcast, sendPicture, log, now })
+  const manager = new BrowserManager({ views, registry, previews, broadcast, sendPicture, log, now })
   const downloads = new Downloads()
   const tellOfDownloads = (sessionId: string) =>
     broadcast({ kind: 'browser:downloads', sessionId, payload: { downloads: downloads.list(sessionId) } })
   const stopFollowing = views.onDownload(({ partition, ...download }) => {
-    const sessionId = partition.replace('persist:browser-', '')
+    const sessionId = manager.findSession(partition)
+    if (sessionId === undefined) return
     downloads.add(sessionId, download)
     tellOfDownloads(sessionId)
   })
@@ -60,11 +62,7 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
     'browser:setBounds': ({ sessionId, ...bounds }) => manager.setBounds(sessionId, bounds),
     'browser:setSize': ({ sessionId, size }) => manager.setSize(sessionId, size),
     'browser:tabList': ({ sessionId }) => ({ tabs: manager.listTabs(sessionId) }),
-    async 'browser:tabCreate'({ sessionId }) {
-      const { tabId } = await manager.tabCreate(sessionId)
-      manager.setVisibleTab(sessionId, tabId)
-      return { tabId }
-    },
+    'browser:tabCreate': ({ sessionId }) => manager.openTab(sessionId),
     'browser:tabSelect': ({ sessionId, tabId }) => manager.setVisibleTab(sessionId, tabId),
     'browser:tabClose': ({ sessionId, tabId }) => manager.tabClose(sessionId, tabId),
     'browser:tabRename': ({ sessionId, tabId, title }) => manager.renameTab(sessionId, tabId, title),
@@ -147,7 +145,8 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
     describePage: manager.describePage.bind(manager),
     guards: () => (desktop ? [{ path: desktop.views.folder, isSecret: true }] : []),
     sessionModule: desktop ? sessionModule : { removal: sessionModule.removal! },
-    start() {
+    async start() {
+      const clearing = manager.clearLeftPreviews()
       // Another process may have added some.
       const chats = sessions.store.list(true)
       // One folder may have several names, so that the conversations of all folders count in each.
@@ -159,10 +158,11 @@ export function openBrowser({ sessions, registry, desktop, broadcast, log, now }
           log.warn({ err: error, workspaceRoot }, 'screenshot sweep failed')
         }
       }
+      await clearing
     },
-    dispose() {
+    async dispose() {
       stopFollowing()
-      manager.disposeAll()
+      await manager.disposeAll()
     },
   }
 }

@@ -9,6 +9,7 @@ async function openPage(url: string) {
     folder: '/partitions',
     open: async () => view,
     clear: async () => {},
+    list: () => [],
     watchRequests: async () => {},
     onDownload: () => () => {},
   }

@@ -1,9 +1,9 @@
-import type { EmbeddedView, EmbeddedViews } from '@loomdesk/desktop-shell'
+import type { EmbeddedView } from '@loomdesk/desktop-shell'
 import { findRootSession } from '@loomdesk/engine-shared'
 import type { BrowserTab, PageSize } from '@loomdesk/ipc/areas/browser'
 import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
 import { BrowserController } from './browserController.ts'
-import { PasswordWatch } from './passwordWatch.ts'
+import type { PageStorage } from './pageStorage.ts'
 import { TabProtection } from './tabProtection.ts'
 
 export interface BrowserOwner {
@@ -24,13 +24,14 @@ export interface TabEntry {
   /** Given by a person, whatever the page calls itself. */
   ownTitle?: string
   fixedSize?: PageSize
+  /** It shows a project that runs here, and goes when that ends. */
+  isPreview: boolean
   /** The tab whose page has opened this one. */
   openerId?: string
 }
 
 interface SessionBrowserNeeds {
-  openView(): Promise<EmbeddedView>
-  watchRequests(mayLeave: Parameters<EmbeddedViews['watchRequests']>[1]): Promise<void>
+  storage: PageStorage
   /** Whether the person sees the tab in view. */
   isShown(): boolean
   now(): number
@@ -44,24 +45,25 @@ interface SessionBrowserNeeds {
 export class SessionBrowser {
   readonly #needs: SessionBrowserNeeds
   readonly #tabs = new Map<string, TabEntry>()
-  readonly #passwords: PasswordWatch
   #count = 0
   #visibleTabId: string | undefined
 
   constructor(needs: SessionBrowserNeeds) {
     this.#needs = needs
-    this.#passwords = new PasswordWatch(needs.watchRequests)
   }
 
-  async createTab(ownerAgentKey: string): Promise<TabEntry> {
-    return this.#add(await this.#needs.openView(), ownerAgentKey, new TabProtection(this.#passwords))
+  /** The tab of a preview has a storage of its own. */
+  async createTab(ownerAgentKey: string, preview?: PageStorage): Promise<TabEntry> {
+    const { open, passwords } = preview ?? this.#needs.storage
+    const protection = new TabProtection(passwords)
+    return this.#add(await open(), { ownerAgentKey, isPreview: preview !== undefined }, protection)
   }
 
   /** The tab in view wins where the agent has several. Another agent's tab is never its own. */
-  getTabForAgent(agentKey: string): TabEntry | undefined {
+  getTabForAgent(agentKey: string, isPreview = false): TabEntry | undefined {
+    const isOwn = (tab: TabEntry) => tab.ownerAgentKey === agentKey && tab.isPreview === isPreview
     const visible = this.getVisibleTab()
-    if (visible?.ownerAgentKey === agentKey) return visible
-    return [...this.#tabs.values()].find(({ ownerAgentKey }) => ownerAgentKey === agentKey)
+    return visible && isOwn(visible) ? visible : [...this.#tabs.values()].find(isOwn)
   }
 
   getVisibleTab(): TabEntry | undefined {
@@ -86,6 +88,10 @@ export class SessionBrowser {
     if (!tab) return
     this.#remove(tab)
     tab.controller.dispose()
+  }
+
+  closePreviews(): void {
+    for (const { tabId, isPreview } of this.#tabs.values()) if (isPreview) this.closeTab(tabId)
   }
 
   listTabs(): BrowserTab[] {
@@ -117,7 +123,11 @@ export class SessionBrowser {
     for (const tabId of this.#tabs.keys()) this.closeTab(tabId)
   }
 
-  #add(view: EmbeddedView, ownerAgentKey: string, protection: TabProtection, openerId?: string): TabEntry {
+  #add(
+    view: EmbeddedView,
+    kind: Pick<TabEntry, 'isPreview' | 'openerId' | 'ownerAgentKey'>,
+    protection: TabProtection,
+  ): TabEntry {
     const tabId = `tab_${++this.#count}_${this.#needs.now()}`
     const needs = {
       isInView: () => this.#visibleTabId === tabId && this.#needs.isShown(),
@@ -127,12 +137,12 @@ export class SessionBrowser {
       onFileChooser: (isMultiple: boolean) => this.#needs.onFileChooser(isMultiple),
     }
     const controller = new BrowserController(view, needs, protection)
-    const tab: TabEntry = { tabId, controller, ownerAgentKey, openerId }
+    const tab: TabEntry = { tabId, controller, ...kind }
     this.#tabs.set(tabId, tab)
     view.on('closed', () => this.#remove(tab))
     view.on('opened', (opened) => {
       const isInView = this.#visibleTabId === tabId && controller.driver === 'person'
-      const child = this.#add(opened, ownerAgentKey, protection, tabId)
+      const child = this.#add(opened, { ...kind, openerId: tabId }, protection)
       child.controller.driver = controller.driver
       if (isInView) this.setVisibleTab(child.tabId)
     })

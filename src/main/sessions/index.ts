@@ -5,6 +5,7 @@ export { openSessions } from './openSessions.ts'
 export { buildSystemPrompt, describeFolder } from './systemPrompt.ts'
 export type { SessionManager } from './sessionManager.ts'
 export type { SessionModule, SessionNote } from './sessionModule.ts'
+export { projectPreviewPartitionName } from './surfaces/projectPreviews.ts'
 export { HOST_EXECUTORS } from './subjectTools.ts'
 export { textOf, toReadableMessages } from './transcripts.ts'
 export {

@@ -39,6 +39,7 @@ export function openSessions(needs: Needs) {
     manager,
     ptySurfaces: surfaces.ptys,
     browserSurfaces: surfaces.browsers,
+    previewSurfaces: surfaces.previews,
     settings: [defaultMode, effortPreference, modelContextWindow, contextTiers],
     channels: {
       ...buildSessionHandlers({ ...needs, sessions: manager }),

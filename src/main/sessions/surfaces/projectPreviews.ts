@@ -19,7 +19,7 @@ type ProjectMarker = z.infer<typeof markerSchema>
 
 /** The browser partition in which the sessions of a project stay signed in to its preview. */
 export function projectPreviewPartitionName(projectId: string): string {
-  return `persist:project-preview-${projectId}`
+  return `persist:loom-preview-${projectId}`
 }
 
 /** Remembers who uses the preview partitions of the projects, and which still hold something to clear. */

@@ -1,0 +1,20 @@
+import type { EmbeddedView, EmbeddedViews } from '@loomdesk/desktop-shell'
+import { PasswordWatch } from './passwordWatch.ts'
+
+/** Where pages keep what they store. All that share it are signed in alike, and know the same passwords. */
+export interface PageStorage {
+  partition: string
+  passwords: PasswordWatch
+  open(): Promise<EmbeddedView>
+}
+
+export function createPageStorage(
+  views: Pick<EmbeddedViews, 'open' | 'watchRequests'>,
+  partition: string,
+): PageStorage {
+  return {
+    partition,
+    passwords: new PasswordWatch((mayLeave) => views.watchRequests(partition, mayLeave)),
+    open: () => views.open(partition),
+  }
+}
