@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path'
 import { findRootSession } from '@loomdesk/engine-shared'
-import { artifactChannels, type ArtifactScope, type PanelTarget } from '@loomdesk/ipc/areas/artifacts'
+import { artifactChannels, type ArtifactScope, documentCategories, type PanelTarget } from '@loomdesk/ipc/areas/artifacts'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { ensureGitignored, saveScreenshot } from '../browser/index.ts'
 import { type DocumentService, DocumentServiceError, type OpenLibrary, readBytes } from '../documents/index.ts'
@@ -251,6 +251,7 @@ export function openArtifacts(needs: Needs) {
   return {
     services,
     sessionModule,
+    settings: [documentCategories],
     channels: {
       ...channels,
       ...serveExternalFiles({

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, type ChannelArea } from '../contract.ts'
+import { setting, type SettingValues } from '../setting.ts'
 import type { DocumentBytes, DocumentLibrary, DocumentReading } from './documents.ts'
 
 const id = z.string().min(1)
@@ -131,6 +132,12 @@ export interface DesignListing {
   color: string | null
   invalid: UnreadablePackage[]
 }
+
+/** The category of each document that has one, by its library and its path. Those of artifacts lie in their files. */
+export const documentCategories = setting('artifacts.documentCategories', {
+  schema: z.record(z.string(), z.record(z.string(), z.string()).catch({})),
+  default: {},
+})
 
 const reading = { permission: LOCAL, remote: scopesFor('read') }
 const writing = { permission: LOCAL, remote: scopesFor('write') }
@@ -273,4 +280,5 @@ declare module '../contract.ts' {
     'artifacts-changed': ArtifactsChange
     'designs-changed': DesignsChange
   }
+  interface Settings extends SettingValues<typeof documentCategories> {}
 }

@@ -32,3 +32,4 @@ export {
   type DialogProps,
   type Workbench,
 } from './workbench.ts'
+export { useProjectEndings } from './useProjectEndings.ts'

@@ -1,12 +1,18 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { contributed } from './registry.ts'
+import { type Contribution, contributed } from './registry.ts'
 
 /** What would end with a session or get lost right now, a sentence for each subject that knows of something. */
-export async function listEndings(session: SessionSummary, isDeleted: boolean): Promise<readonly string[]> {
+export function listEndings(session: SessionSummary, isDeleted: boolean): Promise<readonly string[]> {
+  return gatherSentences((subject) => subject.endsWithSession?.(session, isDeleted))
+}
+
+export async function gatherSentences(
+  ask: (subject: Contribution) => Promise<string | undefined> | undefined,
+): Promise<readonly string[]> {
   const sentences = await Promise.all(
-    contributed().map(async ({ endsWithSession }) => {
+    contributed().map(async (subject) => {
       try {
-        return await endsWithSession?.(session, isDeleted)
+        return await ask(subject)
       } catch (error) {
         // One subject's mistake must not keep people from the question.
         reportError(error)

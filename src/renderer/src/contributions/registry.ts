@@ -49,12 +49,19 @@ export interface Contribution {
    * the archive.
    */
   endsWithSession?(session: SessionSummary, isDeleted: boolean): Promise<string | undefined>
+  /** The same for projects that are deleted, and for sessions that go with them or with their folder. */
+  endsWithProjects?(gone: GoneProjects): Promise<string | undefined>
   /** Draws the conversation of any agent, to be read. */
   Transcript?: ComponentType<TranscriptProps>
   /** How the conversation shows the work of tools, by the kind of work. The first kind that knows a tool's name counts. */
   tools?: Readonly<Record<string, ToolKind>>
   /** The stores that any `when` of the subject reads. */
   follows?: readonly Pick<Store<unknown>, 'subscribe'>[]
+}
+
+export interface GoneProjects {
+  projectIds: string[]
+  sessionIds: string[]
 }
 
 export interface View<Params> {
@@ -110,6 +117,11 @@ export interface PanelTab extends Look, Availability<[session: SessionSummary]> 
   outlivesPage?: true
   /** Opens it beside the session on screen when this answers that session's id. */
   opensWith?(event: EventEnvelope): string | undefined
+  /**
+   * Takes over what the event has brought. It waits until the person asks for it while they are writing in the panel, or have
+   * no room for it. A session out of sight gets it at once, and has the tab open when the person comes back.
+   */
+  take?(event: EventEnvelope): void
   /** It begins anew with another session. */
   Panel: ComponentType<{ sessionId: string }>
 }

@@ -105,6 +105,18 @@ export function formatTime(time: number, now = Date.now()): string {
   }).format(time)
 }
 
+/** The same in the room of a list: the time of today, or only the day. */
+export function formatWhen(time: number, now = Date.now()): string {
+  const [then, today] = [new Date(time), new Date(now)]
+  if (then.toDateString() === today.toDateString()) return formatTime(time, now)
+  const isThisYear = then.getFullYear() === today.getFullYear()
+  return new Intl.DateTimeFormat(getLocale(), {
+    day: 'numeric',
+    month: 'short',
+    ...(!isThisYear && { year: 'numeric' }),
+  }).format(time)
+}
+
 /** How long ago something happened: "3 minutes ago", and never more than hours. */
 export function formatAge(time: number, now = Date.now()): string {
   const seconds = Math.round((time - now) / 1000)

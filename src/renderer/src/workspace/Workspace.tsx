@@ -27,7 +27,7 @@ export function Workspace() {
   const { isPhone, session } = now
   const area = useRescuedFocus(view?.name ?? 'session')
   usePanelToggleFocus(now.isPanelOpen)
-  usePanelEvents(workbench)
+  usePanelEvents(workbench, frame.rememberPanel)
 
   const sidebar = <SessionSidebar />
   const sidebarPanel = hasSidebar && (

@@ -11,7 +11,9 @@ import {
   type ProjectItemKind,
   type Workbench,
 } from '../contributions/index.ts'
+import { i18n } from '../i18n/index.ts'
 import { onEvent } from '../ipc/index.ts'
+import { pushToast } from '../store/index.ts'
 import { hasRoomForPanel } from '../contributions/useIsPhone.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 
@@ -31,18 +33,48 @@ export function usePanelTabs(session: SessionSummary | null, openTab: string | u
   return useAvailable(session ? tabs : [], session!)
 }
 
-/** Opens a tab that an event brings forward. Where there is no room beside the conversation, that stays in view. */
-export function usePanelEvents({ now, openPanel }: Workbench): void {
+/**
+ * Opens a tab that an event brings forward. What would lie over the conversation, or over a text that the person is writing in
+ * the panel, is offered in a message.
+ */
+export function usePanelEvents(
+  { now, openPanel }: Workbench,
+  remember: (sessionId: string, tab: string) => void,
+): void {
   useEffect(
     () =>
       onEvent((event) => {
+        const tab = listTabs().find(({ opensWith }) => opensWith?.(event) !== undefined)
+        const sessionId = tab?.opensWith?.(event)
         const { session } = now()
-        const isMeant = (tab: PanelTab) => tab.opensWith?.(event) === session!.id && isAvailable(tab, now(), session!)
-        const tab = session && hasRoomForPanel() ? listTabs().find(isMeant) : undefined
-        if (tab) openPanel(tab.id)
+        if (!tab || sessionId === undefined) return
+        if (session?.id !== sessionId) {
+          if (!tab.take) return
+          tab.take(event)
+          remember(sessionId, tab.id)
+          return
+        }
+        if (!isAvailable({ ...tab, when: undefined }, now(), session)) return
+        const open = () => {
+          tab.take?.(event)
+          openPanel(tab.id)
+        }
+        if (hasRoomForPanel() && !isWritingInPanel()) open()
+        else if (tab.take) {
+          pushToast({
+            title: i18n.t('workspace.opened', { tab: i18n.t(tab.label) }),
+            action: { label: i18n.t('workspace.showOpened'), run: open },
+            durationMs: 20_000,
+          })
+        }
       }),
-    [now, openPanel],
+    [now, openPanel, remember],
   )
+}
+
+function isWritingInPanel(): boolean {
+  const { activeElement } = document
+  return activeElement?.matches('aside :is(textarea, input, [contenteditable="true"])') ?? false
 }
 
 /** Whether there is anything to show beside the session on screen. */
@@ -91,6 +123,8 @@ export function usePanel(isListed: (sessionId: string) => boolean) {
       return panel?.isOpen ? panel.tab : undefined
     },
     open: (sessionId: string, tab: string) => set(sessionId, { tab, isOpen: true }),
+    /** For when the person comes back to the session. */
+    remember: (sessionId: string, tab: string) => set(sessionId, { tab, isOpen: hasRoomForPanel() }),
     close(sessionId: string) {
       const known = panels[sessionId]
       if (known) set(sessionId, { ...known, isOpen: false })

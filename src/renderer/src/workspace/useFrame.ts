@@ -111,8 +111,10 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
     },
     toggleArchived: () => setShowsArchived(!showsArchived),
   })
+  const { remember: rememberPanel } = useStableHandlers({ remember: panel.remember })
   return {
     workbench,
+    rememberPanel,
     now,
     view,
     openTab,

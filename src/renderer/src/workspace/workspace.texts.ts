@@ -110,6 +110,8 @@ const en = {
     },
   },
   workspace: {
+    opened: 'An agent shows you something in “{{tab}}”',
+    showOpened: 'Show',
     more: 'More',
     terminal: 'Terminal',
     showSummary: 'Show statistics',
@@ -274,6 +276,8 @@ const es: typeof en = {
     },
   },
   workspace: {
+    opened: 'Un agente te enseña algo en «{{tab}}»',
+    showOpened: 'Mostrar',
     more: 'Más',
     terminal: 'Terminal',
     showSummary: 'Mostrar estadísticas',

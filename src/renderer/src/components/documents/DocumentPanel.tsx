@@ -1,5 +1,5 @@
 import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
-import { ArrowLeft, Download, Ellipsis, FolderOpen, ImageUpscale, Pencil, Undo2, WandSparkles } from 'lucide-react'
+import { Download, Ellipsis, FolderOpen, ImageUpscale, Pencil, Undo2, WandSparkles } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { formatLoomDoc } from '../../../../shared/loomDoc.ts'
 import { CommandIconButton } from '../../contributions/CommandControls.tsx'
@@ -19,11 +19,10 @@ import {
   IconButton,
   saveFile,
 } from '../ui/index.ts'
-import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import { ChangePictureDialog } from './ChangePictureDialog.tsx'
 import { findKind } from './documentKind.ts'
-import { documentLibrarySource, type DocumentSource, toBytes } from './documentSource.ts'
-import { followLibrary } from './libraries.ts'
+import { documentLibrarySource, type DocumentSource, followSource, toBytes } from './documentSource.ts'
+import { PanelPage } from './PanelPage.tsx'
 import { SpreadsheetEditor } from './SpreadsheetEditor.tsx'
 import { TextDocument } from './TextDocument.tsx'
 import { WordView } from './WordView.tsx'
@@ -41,28 +40,35 @@ interface DocumentPanelProps {
   onBack(): void
 }
 
-interface KindOfPanelProps extends DocumentPanelProps {
+/** A document of a library. */
+export function DocumentPanel({ library, path, ...rest }: DocumentPanelProps) {
+  const source = useMemo(() => documentLibrarySource(library, path), [library, path])
+  return <SourcePanel source={source} {...rest} />
+}
+
+interface SourcePanelProps extends Omit<DocumentPanelProps, 'library' | 'path' | 'onOpen'> {
   source: DocumentSource
+  /** Shows another document of its library in its place. */
+  onOpen?(path: string): void
 }
 
 /** One document: to be read, and where its format allows it to be changed. */
-export function DocumentPanel(props: DocumentPanelProps) {
-  const { library, path } = props
-  const source = useMemo(() => documentLibrarySource(library, path), [library, path])
-  const kind = findKind(path)
-  if (kind === 'spreadsheet') return <SheetsPanel {...props} source={source} />
+export function SourcePanel(props: SourcePanelProps) {
+  const { source } = props
+  const kind = findKind(source.path)
+  if (kind === 'spreadsheet') return <SheetsPanel {...props} />
   if (kind === 'pdf' || kind === 'word') {
     const View = kind === 'pdf' ? PdfView : WordView
     return (
-      <Framed {...props} source={source}>
-        <View library={library} source={source} />
+      <Framed {...props}>
+        <View source={source} />
       </Framed>
     )
   }
-  return <TextPanel {...props} source={source} readAs={kind === 'markdown' || kind === 'html' ? kind : undefined} />
+  return <TextPanel {...props} readAs={kind === 'markdown' || kind === 'html' ? kind : undefined} />
 }
 
-interface FramedProps extends KindOfPanelProps {
+interface FramedProps extends SourcePanelProps {
   /** What is done often with this kind of document. */
   tools?: ReactNode
   /** What is done rarely. */
@@ -70,60 +76,62 @@ interface FramedProps extends KindOfPanelProps {
   children: ReactNode
 }
 
-function Framed({ path, source, onBack, tools, menu, children }: FramedProps) {
+function Framed({ source, onBack, tools, menu, children }: FramedProps) {
   const { t } = useTranslation()
+  const { path } = source
   const { name } = splitPath(path)
-  const view = useFocusOnShow()
   const download = async () => {
     const content = await source.readBinary()
     saveFile(name, toBytes(content), content.mime)
   }
   return (
-    <div ref={view} className="flex h-full flex-col">
-      <header className="flex h-9 shrink-0 items-center gap-1 pr-2 pl-1.5 pointer-coarse:h-12">
-        <IconButton icon={ArrowLeft} label={t('documents.all')} onClick={onBack} />
-        <h2 tabIndex={-1} title={path} className="min-w-0 flex-1 truncate font-medium outline-none">
-          {name}
-        </h2>
-        {tools}
-        <DropdownMenu>
-          <DropdownMenuTrigger asChild>
-            <IconButton icon={Ellipsis} label={t('documents.more')} />
-          </DropdownMenuTrigger>
-          <DropdownMenuContent align="end">
-            {menu}
-            <DropdownMenuItem
-              icon={Download}
-              onSelect={() => void tellFailure(download(), t('documents.notDownloaded'))}
-            >
-              {t('documents.download')}
-            </DropdownMenuItem>
-            {!isRemoteClient && (
+    <PanelPage
+      title={name}
+      hint={path}
+      onBack={onBack}
+      tools={
+        <>
+          {tools}
+          <DropdownMenu>
+            <DropdownMenuTrigger asChild>
+              <IconButton icon={Ellipsis} label={t('documents.more')} />
+            </DropdownMenuTrigger>
+            <DropdownMenuContent align="end">
+              {menu}
               <DropdownMenuItem
-                icon={FolderOpen}
-                onSelect={() => void tellFailure(source.reveal(), t('documents.notRevealed'))}
+                icon={Download}
+                onSelect={() => void tellFailure(download(), t('documents.notDownloaded'))}
               >
-                {t('documents.reveal')}
+                {t('documents.download')}
               </DropdownMenuItem>
-            )}
-          </DropdownMenuContent>
-        </DropdownMenu>
-      </header>
+              {!isRemoteClient && (
+                <DropdownMenuItem
+                  icon={FolderOpen}
+                  onSelect={() => void tellFailure(source.reveal(), t('documents.notRevealed'))}
+                >
+                  {t('documents.reveal')}
+                </DropdownMenuItem>
+              )}
+            </DropdownMenuContent>
+          </DropdownMenu>
+        </>
+      }
+    >
       <div className="min-h-0 flex-1">{children}</div>
-    </div>
+    </PanelPage>
   )
 }
 
-function SheetsPanel(props: KindOfPanelProps) {
-  const { library, source } = props
+function SheetsPanel(props: SourcePanelProps) {
+  const { source } = props
   const { t } = useTranslation()
   const workbook = useMemo(() => workbookOf(source), [source])
   const isUnsaved = useStore(workbook, (state) => state.kind === 'sheets' && state.edits.size > 0)
   const isReadOnly = useStore(workbook, (state) => state.kind !== 'sheets' || state.isReadOnly)
   useEffect(() => {
     if (workbook.getState().kind !== 'reading') void workbook.refresh()
-    return followLibrary(library, () => void workbook.refresh())
-  }, [library, workbook])
+    return followSource(source, () => void workbook.refresh())
+  }, [source, workbook])
   useSaving(isReadOnly ? undefined : workbook)
   const tools = !isReadOnly && (
     <>
@@ -144,8 +152,9 @@ function SheetsPanel(props: KindOfPanelProps) {
   )
 }
 
-function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | undefined }) {
-  const { library, path, source, readAs, onOpen, onBack } = props
+function TextPanel(props: SourcePanelProps & { readAs: 'markdown' | 'html' | undefined }) {
+  const { source, readAs, onOpen = () => {}, onBack } = props
+  const { library, path } = source
   const { t } = useTranslation()
   const { ask, openDialog } = useWorkbench()
   const document = openText(source)
@@ -157,8 +166,8 @@ function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | und
   const isUnsaved = useStore(document, (state) => state.kind === 'text' && state.isUnsaved)
   useEffect(() => {
     if (document.getState().kind !== 'reading') void document.refresh()
-    return followLibrary(library, () => void document.refresh())
-  }, [library, document])
+    return followSource(source, () => void document.refresh())
+  }, [source, document])
   const isBlank = useStore(document, (state) => state.kind === 'text' && !state.isReadOnly && state.saved.length === 0)
   useSaving(isWritable ? document : undefined)
   // There is nothing to read in it yet.
@@ -167,7 +176,13 @@ function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | und
     setEditing(true)
   }
 
-  const readPicture = useCallback((picture: string) => documentLibrarySource(library, picture).readPicture(), [library])
+  const readPicture = useCallback(
+    async (picture: string) => {
+      if (!library) throw new Error('There are no pictures beside it.')
+      return documentLibrarySource(library, picture).readPicture()
+    },
+    [library],
+  )
   const edit = (findLine: (lines: number) => number) => {
     setEditing(true)
     void document.withEditor((editor) => editor.reveal(findLine(editor.text.lines)))
@@ -187,7 +202,7 @@ function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | und
     forgetDocument(source.owner, path)
     onBack()
   }
-  const saveAs = async () => {
+  const saveAs = async (library: DocumentLibrary) => {
     const target = await ask({ title: t('documents.saveAs'), label: t('documents.saveAsPrompt'), initialValue: path })
     if (!target) return
     await document.copyTo(documentLibrarySource(library, target))
@@ -222,7 +237,7 @@ function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | und
           {t('documents.format')}
         </DropdownMenuItem>
       )}
-      {kind === 'image' && (
+      {kind === 'image' && library && (
         <DropdownMenuItem
           asks
           icon={ImageUpscale}
@@ -240,7 +255,7 @@ function TextPanel(props: KindOfPanelProps & { readAs: 'markdown' | 'html' | und
         readAs={isEditing ? undefined : readAs}
         onShowLine={(line) => edit(() => line)}
         onClose={close}
-        onSaveAs={() => void tellFailure(saveAs(), t('documents.notCreated'))}
+        onSaveAs={library && (() => void tellFailure(saveAs(library), t('documents.notCreated')))}
       />
     </Framed>
   )

@@ -1,7 +1,6 @@
 import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
 import { Ellipsis, FilePlus, FolderPlus } from 'lucide-react'
-import { type ReactNode, useMemo, useRef } from 'react'
-import { Virtuoso, type VirtuosoHandle } from 'react-virtuoso'
+import { type ReactNode, useMemo } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
@@ -14,8 +13,8 @@ import {
   EmptyState,
   IconButton,
   InlineError,
-  useRovingRows,
 } from '../ui/index.ts'
+import { RowList } from '../ui/RowList.tsx'
 import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import { DescribeMenuItem } from './DescribeMenuItem.tsx'
 import { documentActions } from './documentActions.ts'
@@ -35,7 +34,6 @@ export function LibraryPanel({ library, children }: LibraryPanelProps) {
   const { t } = useTranslation()
   const workbench = useWorkbench()
   const view = useFocusOnShow()
-  const list = useRef<VirtuosoHandle>(null)
   const tree = libraryTreeOf(library)
   const state = useStore(tree)
   const rows = useMemo(() => listDocumentRows(state), [state])
@@ -43,21 +41,11 @@ export function LibraryPanel({ library, children }: LibraryPanelProps) {
   const isReadOnly = useLinkedFolder(library)?.readOnly ?? false
   const { isOver, handlers } = useDocumentDrop({ actions, folder: isReadOnly ? undefined : '' })
   const toggle = (path: string) => tree.toggle(path)
-  const { tabStop, onKeyDown, onFocus } = useRovingRows({
-    rows,
-    list,
-    entry: null,
-    onToggle: toggle,
-    onEdit({ entry }) {
-      if (!isReadOnly && canBeRenamed(entry)) void actions.rename(entry)
-    },
-  })
-  const drawRow = (_: number, row: DocumentRow) => (
+  const drawRow = (row: DocumentRow, isTabStop: boolean) => (
     <DocumentLine
-      {...{ row, actions, isReadOnly }}
+      {...{ row, actions, isReadOnly, isTabStop }}
       rowKey={row.key}
       indent={4}
-      isTabStop={row.key === tabStop}
       onToggle={() => toggle(row.key)}
     />
   )
@@ -104,18 +92,15 @@ export function LibraryPanel({ library, children }: LibraryPanelProps) {
         />
       )}
       {state.error === null && rows.length > 0 && (
-        // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its lines are what is pressed
-        <nav aria-label={t('documents.name')} className="min-h-0 flex-1" onKeyDown={onKeyDown} onFocus={onFocus}>
-          <Virtuoso
-            ref={list}
-            tabIndex={-1}
-            data={rows}
-            computeItemKey={(_, { key }) => key}
-            increaseViewportBy={200}
-            initialItemCount={Math.min(rows.length, 30)}
-            itemContent={drawRow}
-          />
-        </nav>
+        <RowList
+          label={t('documents.name')}
+          rows={rows}
+          onToggle={toggle}
+          onEdit={({ entry }) => {
+            if (!isReadOnly && canBeRenamed(entry)) void actions.rename(entry)
+          }}
+          drawRow={drawRow}
+        />
       )}
     </div>
   )

@@ -1,4 +1,3 @@
-import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
 import { useEffect, useRef, useState } from 'react'
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { useStore } from '../../store/index.ts'
@@ -8,8 +7,8 @@ import { PdfPages } from './pdfPages.ts'
 import { ShownReading } from './ShownReading.tsx'
 
 /** The pages of a PDF file, whose text can be marked and whose links can be followed. */
-export function PdfView({ library, source }: { library: DocumentLibrary; source: DocumentSource }) {
-  const [reading] = useState(() => followDocument({ library, source, read: source.readBinary }))
+export function PdfView({ source }: { source: DocumentSource }) {
+  const [reading] = useState(() => followDocument({ source, read: source.readBinary }))
   const { value, error } = useStore(reading)
   const place = useRef<HTMLDivElement>(null)
   const [pages, setPages] = useState<PdfPages>()

@@ -18,7 +18,8 @@ interface TextDocumentProps {
   onOpen(path: string): void
   readPicture(path: string): Promise<string>
   onClose(): void
-  onSaveAs(): void
+  /** Absent where no other document can stand beside it. */
+  onSaveAs: (() => void) | undefined
 }
 
 /** In characters. Longer ones would hold the page up, and stay in their editor. */

@@ -1,4 +1,3 @@
-import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
 import { useState } from 'react'
 import { useStore } from '../../store/index.ts'
 import { followDocument } from './documentReading.ts'
@@ -7,8 +6,8 @@ import { HtmlArtifactFrame } from './HtmlArtifactFrame.tsx'
 import { ShownReading } from './ShownReading.tsx'
 
 /** A word-processing file as a page. What could not be taken over is said below. */
-export function WordView({ library, source }: { library: DocumentLibrary; source: DocumentSource }) {
-  const [reading] = useState(() => followDocument({ library, source, read: source.readWord }))
+export function WordView({ source }: { source: DocumentSource }) {
+  const [reading] = useState(() => followDocument({ source, read: source.readWord }))
   const { value, error } = useStore(reading)
   return (
     <ShownReading error={error} isRead={value !== undefined} onRetry={reading.reload}>

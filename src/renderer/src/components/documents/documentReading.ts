@@ -1,16 +1,13 @@
-import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
 import { SharedReading } from '../../store/index.ts'
-import type { DocumentSource } from './documentSource.ts'
-import { followLibrary } from './libraries.ts'
+import { followSource, type DocumentSource } from './documentSource.ts'
 
 interface DocumentReadingNeeds<Shown> {
-  library: DocumentLibrary
   source: DocumentSource
   read(): Promise<Shown>
 }
 
 /** What a document is shown from, where that is not its text. It is read again when the file has changed, and only then. */
-export function followDocument<Shown>({ library, source, read }: DocumentReadingNeeds<Shown>): SharedReading<Shown> {
+export function followDocument<Shown>({ source, read }: DocumentReadingNeeds<Shown>): SharedReading<Shown> {
   let shown: { digest: string; value: Shown } | undefined
   return new SharedReading({
     async read() {
@@ -18,6 +15,6 @@ export function followDocument<Shown>({ library, source, read }: DocumentReading
       if (shown?.digest !== digest) shown = { digest, value: await read() }
       return shown.value
     },
-    follow: (onChange) => followLibrary(library, onChange),
+    follow: (onChange) => followSource(source, onChange),
   })
 }

@@ -1,10 +1,15 @@
+import type { ArtifactScope } from '@loomdesk/ipc/areas/artifacts'
 import type { DocumentBytes, DocumentLibrary, DocumentReading, WordPreview } from '@loomdesk/ipc/areas/documents'
+import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import type { FileSource, ReadingOptions } from '../files/fileSource.ts'
+import { followLibrary } from './libraries.ts'
 import type { WorkbookSource } from './workbook.ts'
 
 /** Where a document is read and written, whatever it is. */
 export interface DocumentSource extends FileSource, WorkbookSource {
+  /** Where other documents stand beside it. */
+  readonly library?: DocumentLibrary
   read(how?: ReadingOptions): Promise<DocumentReading>
   readBinary(): Promise<DocumentBytes>
   readWord(): Promise<WordPreview>
@@ -17,6 +22,7 @@ export function documentLibrarySource(library: DocumentLibrary, path: string): D
   const place = { ...library, path }
   const readBinary = () => invoke('documents:readBinary', place)
   return {
+    library,
     owner: JSON.stringify(library),
     path,
     read: (how) => invoke('documents:read', { ...place, ...how }),
@@ -30,6 +36,59 @@ export function documentLibrarySource(library: DocumentLibrary, path: string): D
       invoke('documents:writeSpreadsheet', { ...place, sheets, expectedDigest: digest ?? undefined }),
     reveal: () => invoke('documents:reveal', place),
   }
+}
+
+/** A file outside of all documents that an agent has opened for the person. */
+export function externalFileSource(
+  sessionId: string,
+  { fileId, name }: { fileId: string; name: string },
+): DocumentSource {
+  const place = { sessionId, fileId }
+  const readBinary = async () => ({ ...(await invoke('externalFile:readBinary', place)), path: name })
+  return {
+    owner: `external:${sessionId}:${fileId}`,
+    path: name,
+    read: () => invoke('externalFile:read', place),
+    readBinary,
+    readPicture: async () => toDataUrl(await readBinary()),
+    readWord: () => invoke('externalFile:readWord', place),
+    readSpreadsheet: () => invoke('externalFile:readSpreadsheet', place),
+    write: ({ content, digest }) =>
+      invoke('externalFile:write', { ...place, content, expectedDigest: digest ?? undefined }),
+    writeSpreadsheet: (sheets, digest) =>
+      invoke('externalFile:writeSpreadsheet', { ...place, sheets, expectedDigest: digest ?? undefined }),
+    reveal: () => invoke('externalFile:reveal', place),
+  }
+}
+
+export interface ArtifactExport {
+  view: ArtifactScope
+  artifactId: string
+  fileName: string
+}
+
+/** A file that an artifact was exported to. It can only be read. */
+export function artifactExportSource({ view, artifactId, fileName }: ArtifactExport): DocumentSource {
+  const place = { ...view, artifactId, fileName }
+  const readBinary = () => invoke('artifacts:readExportBinary', place)
+  const refuse = () => Promise.reject(new Error(i18n.t('documents.exportedFile', { name: fileName })))
+  return {
+    owner: `export:${JSON.stringify(view)}:${artifactId}`,
+    path: fileName,
+    read: async () => ({ ...(await invoke('artifacts:readExport', place)), isReadOnly: true }),
+    readBinary,
+    readPicture: async () => toDataUrl(await readBinary()),
+    readWord: refuse,
+    readSpreadsheet: refuse,
+    write: refuse,
+    writeSpreadsheet: refuse,
+    reveal: () => invoke('artifacts:revealExport', place),
+  }
+}
+
+/** Calls back when it may have changed. Of files outside of all libraries nobody is told. Answers a function that ends it. */
+export function followSource({ library }: DocumentSource, onChange: () => void): () => void {
+  return library ? followLibrary(library, onChange) : () => {}
 }
 
 export function toBytes({ contentBase64 }: Pick<DocumentBytes, 'contentBase64'>): Uint8Array<ArrayBuffer> {

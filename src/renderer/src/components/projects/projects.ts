@@ -135,6 +135,9 @@ export async function deleteProject(
     const answer = await invoke('project:delete', { projectId: id, removeWorktreesOf: [...removeWorktreesOf] })
     const list = projectsOf(organizationId)
     if (answer.ok || answer.error === 'not_found' || answer.deletionPending) await list.reload()
+    if (answer.ok && answer.artifactsTrashError !== undefined) {
+      pushToast({ title: i18n.t('project.artifactsTrashFailed'), description: answer.artifactsTrashError })
+    }
     if (answer.ok || answer.error === 'not_found') return
     const isGone = answer.deletionPending && list.failure === null && !list.current?.some((other) => other.id === id)
     if (!isGone) await expectProjectResult(Promise.resolve(answer))

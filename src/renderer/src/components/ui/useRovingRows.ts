@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type KeyboardEvent, type RefObject } from 'react'
 import type { VirtuosoHandle } from 'react-virtuoso'
 
-interface RovingRow {
+export interface RovingRow {
   key: string
   /** Of what holds others, which lie below it while it is open. */
   isOpen?: boolean

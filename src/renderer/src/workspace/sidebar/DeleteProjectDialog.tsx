@@ -6,7 +6,7 @@ import { useSessions } from '../../components/sessions/index.ts'
 import { ConfirmModal } from '../../components/ui/index.ts'
 import { CopyOfDeleted } from '../../components/worktrees/index.ts'
 import { tellFailure } from '../../store/index.ts'
-import { useWorkbench, type DialogProps } from '../../contributions/index.ts'
+import { useProjectEndings, useWorkbench, type DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { listItemKinds } from '../panelTabs.ts'
 import { countAtWork } from './sidebarStatus.ts'
@@ -23,6 +23,7 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
   const isShared = project.organizationId !== usePersonalOrganizationId()
   const { forgetProject } = useArrangement()
   const { now, openNewSession } = useWorkbench()
+  const endings = useProjectEndings({ projectIds: [project.id], sessionIds: [] })
   const [removesCopies, setRemovesCopies] = useState(false)
   const remove = async () => {
     await deleteProject(project, removesCopies ? sessions.map(({ id }) => id) : [])
@@ -48,6 +49,7 @@ export function DeleteProjectDialog({ project, onClose }: { project: ProjectSumm
           {isShared && ` ${t('project.deleteForTeam')}`}
           {parts.length > 0 && ` ${t('project.deleteParts', { parts: parts.join(', ') })}`}
           {working > 0 && ` ${t('sidebar.workEnds', { count: working })}`}
+          {endings.map((sentence) => ` ${sentence}`)}
         </>
       }
       confirmLabel={t('project.delete')}

@@ -2,7 +2,7 @@ import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { useState } from 'react'
 import { ConfirmModal } from '../../components/ui/index.ts'
 import { CopyOfDeleted } from '../../components/worktrees/index.ts'
-import type { DialogProps } from '../../contributions/index.ts'
+import { useProjectEndings, type DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { samePath } from '../../components/folders/index.ts'
 import { usePersonalOrganizationId } from '../../components/account/index.ts'
@@ -24,6 +24,10 @@ export function RemoveFolderDialog({ folder, onClose }: { folder: WorkspaceFolde
   const ownProjects = useProjects(organizationId)
   const isUnread = organizationId === null || ownProjects.error !== null
   const projects = ownProjects.projects.filter(({ repoPath }) => repoPath && samePath(repoPath, folder.path))
+  const endings = useProjectEndings({
+    projectIds: projects.map(({ id }) => id),
+    sessionIds: sessions.map(({ id }) => id),
+  })
   const count = sessions.length
   const working = countAtWork(sessions)
   const [removesCopies, setRemovesCopies] = useState(false)
@@ -43,6 +47,7 @@ export function RemoveFolderDialog({ folder, onClose }: { folder: WorkspaceFolde
           {isUnread && projects.length === 0 && ` ${t('project.unreadWithFolder')}`}
           {projects.length > 0 &&
             ` ${t('project.goWithFolder', { count: projects.length, titles: projects.map(({ title }) => title).join(', ') })}`}
+          {endings.map((sentence) => ` ${sentence}`)}
         </>
       }
       confirmLabel={

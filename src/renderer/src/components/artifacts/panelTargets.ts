@@ -1,0 +1,10 @@
+import type { PanelTarget } from '@loomdesk/ipc/areas/artifacts'
+import { onEvent } from '../../ipc/index.ts'
+import { Store, storePerKey } from '../../store/index.ts'
+
+/** What is open in the panel of a session, or of a project without one. After a reload it begins with the list. */
+export const openTargetOf = storePerKey((_owner) => new Store<PanelTarget | undefined>(undefined))
+
+onEvent(({ kind, sessionId, payload }) => {
+  if (kind === 'session-state' && payload.state === 'closed') openTargetOf(sessionId).set(undefined)
+})
