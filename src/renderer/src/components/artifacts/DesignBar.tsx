@@ -1,9 +1,10 @@
 import type { ArtifactAppearance, ArtifactScope } from '@loomdesk/ipc/areas/artifacts'
 import { CopyPlus } from 'lucide-react'
+import { useRef } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { useStore } from '../../store/index.ts'
+import { tellFailure, useStore } from '../../store/index.ts'
 import { Button, IconButton, InlineError, Select, useAttempt } from '../ui/index.ts'
 import { SwatchPicker } from '../ui/SwatchPicker.tsx'
 import { designsOf } from './artifactFolder.ts'
@@ -31,6 +32,7 @@ export function DesignBar({ view, artifact }: DesignBarProps) {
   const reading = designsOf(view)
   const { value: listing, error: unread } = useStore(reading)
   const { isBusy, error, attempt } = useAttempt()
+  const select = useRef<HTMLSelectElement>(null)
   const tried = artifact?.shown.tried
   const designId = tried?.designId ?? (artifact ? artifact.shown.artifact.designId : listing?.effectiveId) ?? ''
   const isKnown = listing?.designs.some(({ id }) => id === designId) ?? false
@@ -44,9 +46,15 @@ export function DesignBar({ view, artifact }: DesignBarProps) {
       await reading.reload()
     }
   }
+  // Whoever looks through colours is faster than the answers. The last one counts.
+  const pick = (look: Parameters<typeof choose>[0]) => void tellFailure(choose(look), t('artifacts.actionFailed'))
   const apply = async ({ open, shown }: NonNullable<DesignBarProps['artifact']>) => {
     await invoke('artifacts:applyDesign', { ...open.place, expectedDigest: shown.artifact.digest, ...shown.tried })
     await open.try(undefined)
+  }
+  const end = async (work: () => Promise<void>) => {
+    // Its buttons go with the try.
+    if (await attempt(work)) select.current?.focus()
   }
   const create = async () => {
     const name = await ask({ title: t('artifacts.newTemplate'), label: t('artifacts.templateName') })
@@ -62,10 +70,10 @@ export function DesignBar({ view, artifact }: DesignBarProps) {
     <div className="flex shrink-0 flex-col gap-3 border-b border-border px-3 pt-1 pb-3">
       <div className="flex items-center gap-1">
         <Select
-          data-autofocus
+          ref={select}
           aria-label={artifact ? t('artifacts.design') : t('artifacts.designOfNew')}
           className="min-w-0 flex-1"
-          disabled={!listing || isBusy}
+          disabled={!listing}
           value={isKnown ? designId : ''}
           options={[
             // It keeps its look when its design is gone, and cannot go back to having none.
@@ -74,7 +82,7 @@ export function DesignBar({ view, artifact }: DesignBarProps) {
               : [{ value: '', label: artifact ? t('artifacts.ownLook') : t('artifacts.plain') }]),
             ...(listing?.designs ?? []).map(({ id, name }) => ({ value: id, label: name })),
           ]}
-          onChange={({ target: { value } }) => void attempt(() => choose({ designId: value || null }))}
+          onChange={({ target: { value } }) => pick({ designId: value || null })}
         />
         <IconButton
           icon={CopyPlus}
@@ -83,27 +91,28 @@ export function DesignBar({ view, artifact }: DesignBarProps) {
           onClick={() => void create()}
         />
       </div>
-      <SwatchPicker
-        isDark
-        value={color}
-        swatches={[
-          { value: null, label: t('artifacts.color.none') },
-          ...colors.map(([value, name]) => ({ value, label: t(`artifacts.color.${name}`) })),
-        ]}
-        onChange={(value) => void attempt(() => choose({ ...tried, color: value }))}
-      />
+      <div className="flex min-h-control-sm flex-wrap items-center justify-between gap-2">
+        <SwatchPicker
+          isDark
+          value={color}
+          swatches={[
+            { value: null, label: t('artifacts.color.none') },
+            ...colors.map(([value, name]) => ({ value, label: t(`artifacts.color.${name}`) })),
+          ]}
+          onChange={(value) => pick({ ...tried, color: value })}
+        />
+        {artifact && tried && (
+          <div className="ml-auto flex gap-2">
+            <Button size="sm" variant="secondary" onClick={() => void end(() => artifact.open.try(undefined))}>
+              {t('common.cancel')}
+            </Button>
+            <Button size="sm" disabled={isBusy} onClick={() => void end(() => apply(artifact))}>
+              {t('artifacts.apply')}
+            </Button>
+          </div>
+        )}
+      </div>
       {(error ?? unread) && <InlineError>{error ?? unread}</InlineError>}
-      {artifact && tried && (
-        <div className="flex flex-wrap items-center gap-2">
-          <span className="mr-auto text-secondary text-muted">{t('artifacts.onlyTried')}</span>
-          <Button size="sm" variant="secondary" onClick={() => void attempt(() => artifact.open.try(undefined))}>
-            {t('common.cancel')}
-          </Button>
-          <Button size="sm" disabled={isBusy} onClick={() => void attempt(() => apply(artifact))}>
-            {t('artifacts.apply')}
-          </Button>
-        </div>
-      )}
     </div>
   )
 }

@@ -18,7 +18,7 @@ import {
   useAttempt,
 } from '../ui/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
-import { designsOf } from './artifactFolder.ts'
+import { describeUnreadable, designsOf } from './artifactFolder.ts'
 import { designScopeLabel } from './designScopeLabel.ts'
 
 const { designsSettings } = ARTIFACT_UI_ACTIONS
@@ -99,8 +99,8 @@ export function DesignsCard() {
           ))}
         </ul>
       )}
-      {value?.invalid.map(({ fileName, error: reason }) => (
-        <InlineError key={fileName}>{reason}</InlineError>
+      {value?.invalid.map((file) => (
+        <InlineError key={file.fileName}>{describeUnreadable(file)}</InlineError>
       ))}
       {(error ?? unread) && <InlineError>{error ?? unread}</InlineError>}
     </SectionCard>

@@ -1,4 +1,4 @@
-import type { ArtifactCategory, ArtifactScope, DesignListing } from '@loomdesk/ipc/areas/artifacts'
+import type { ArtifactCategory, UnreadablePackage, ArtifactScope, DesignListing } from '@loomdesk/ipc/areas/artifacts'
 import { ARTIFACT_UI_ACTIONS } from '@loomdesk/ipc/constants/artifacts'
 import { invoke, onEvent, translateRefusal } from '../../ipc/index.ts'
 import { onReturn, SharedReading, storePerKey } from '../../store/index.ts'
@@ -27,7 +27,7 @@ const folders = storePerKey((key) => {
         categories,
         problems: [
           ...(categoriesError === undefined ? [] : [translate(categoriesError)]),
-          ...invalid.map(({ fileName, error }) => `${fileName}: ${translate(error)}`),
+          ...invalid.map(describeUnreadable),
         ],
       }
     },
@@ -56,6 +56,12 @@ export const designsOf = (view: ArtifactScope): SharedReading<DesignListing> => 
 export function followArtifacts(onChange: () => void): () => void {
   const stops = [onReturn(onChange), onEvent(({ kind }) => kind === 'artifacts-changed' && onChange())]
   return () => stops.forEach((stop) => stop())
+}
+
+/** Says which file it is, and what is wrong with it. */
+export function describeUnreadable({ fileName, error }: UnreadablePackage): string {
+  const message = translate(error)
+  return message.includes(fileName) ? message : `${fileName}: ${message}`
 }
 
 const translate = (message: string) => translateRefusal(message)?.message ?? message
