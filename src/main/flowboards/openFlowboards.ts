@@ -7,6 +7,7 @@ import { FlowboardAccess } from './flowboardAccess.ts'
 import { FlowboardSessions } from './flowboardSessions.ts'
 import { FlowboardRevisionConflictError, FlowboardStore } from './flowboardStore.ts'
 import { createFlowboardTools } from './flowboardTools.ts'
+import { readDiagramFile } from './readDiagramFile.ts'
 
 interface Needs extends World {
   projects: Pick<ReturnType<typeof openProjects>, 'access' | 'mirror' | 'service'>
@@ -104,6 +105,7 @@ export function openFlowboards(needs: Needs) {
         return { ok: false as const, error: 'conflict' as const }
       }
     },
+    'project:flowboardCheckFile': async ({ text }) => readDiagramFile(text),
     async 'project:flowboardRename'({ projectId, flowboardId, title }) {
       await access.require(projectId)
       const renamed = await boards.rename(projectId, flowboardId, title)

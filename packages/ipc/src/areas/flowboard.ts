@@ -153,6 +153,10 @@ export const flowboardChannels = {
       diagram: FlowboardDiagramSchema,
     }),
   ).answers<OneFlowboard>(),
+  /** Reads a diagram from a file that a person has chosen. */
+  'project:flowboardCheckFile': channel(reading, z.strictObject({ text })).answers<
+    { ok: true; diagram: FlowboardDiagram } | { ok: false; detail: string }
+  >(),
   'project:flowboardRename': channel(writing, FlowboardInput.extend({ title: SessionTitle })).answers<
     ProjectResult<FlowboardList>
   >(),

@@ -3,8 +3,8 @@ import { useSessions } from '../components/sessions/index.ts'
 import { CircumstancesContext } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { CommandIconButton } from '../contributions/CommandControls.tsx'
-import { uiStatus } from './sidebar/sidebarStatus.ts'
-import { StatusBullet } from './sidebar/StatusBullet.tsx'
+import { uiStatus } from '../components/sessions/sidebarStatus.ts'
+import { StatusBullet } from '../components/sessions/StatusBullet.tsx'
 
 /** The way to the sidebar while it is hidden, marked when a session waits there, and to a new session. */
 export function WayBack() {

@@ -1,3 +1,4 @@
+import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { startTransition, useState } from 'react'
 import type { ProjectItem, ViewName } from '../contributions/index.ts'
 import { useAppActions, useSelectedSession } from '../components/sessions/index.ts'
@@ -43,10 +44,16 @@ export function useNavigation() {
   const [isSheetOpen, setSheetOpen] = useState(false)
 
   const shownProjectId = draft ? draft.projectId : selected?.projectId
+  /** The conversation of a board is never without it. */
+  const ownItem = draft ? undefined : findOwnItem(selected)
+  // It goes with the conversation, also when that was deleted elsewhere.
+  const isShown = ownItem ? projectItem?.item.id === ownItem.id : projectItem?.item.projectId === shownProjectId
+  const shownItem = isShown ? projectItem : ownItem && { item: ownItem, isInFront: true }
 
   function show(sessionId: string): void {
-    const projectId = getState().sessions.find(({ id }) => id === sessionId)?.projectId
-    if (projectId) lastSessions.set(projectId, sessionId)
+    const session = getState().sessions.find(({ id }) => id === sessionId)
+    const projectId = session?.projectId
+    if (projectId && !findOwnItem(session)) lastSessions.set(projectId, sessionId)
     select(sessionId)
     setDraft(undefined)
   }
@@ -56,8 +63,7 @@ export function useNavigation() {
     /** Where there is no session, the first one begins. */
     draft,
     view,
-    // It goes with the conversation, also when that was deleted elsewhere.
-    projectItem: projectItem?.item.projectId === shownProjectId ? projectItem : undefined,
+    projectItem: shownItem,
     isSheetOpen,
     setSheetOpen,
     openSession(sessionId: string) {
@@ -80,11 +86,14 @@ export function useNavigation() {
     },
     openProjectItem(item: ProjectItem) {
       const { projectId } = item
-      const members = getState()
+      const all = getState()
         .sessions.filter((session) => session.projectId === projectId && !session.archived)
         .toSorted((a, b) => b.updatedAt - a.updatedAt)
-      const worker = members.find((member) => findTabOfItem(item, member) !== PROJECT_ITEM_TAB)
-      if (worker || shownProjectId !== projectId) {
+      const members = all.filter((session) => !findOwnItem(session))
+      const worker =
+        all.find((session) => findOwnItem(session)?.id === item.id) ??
+        members.find((member) => findTabOfItem(item, member) !== PROJECT_ITEM_TAB)
+      if (worker || ownItem || shownProjectId !== projectId) {
         const last = members.find(({ id }) => id === lastSessions.get(projectId))
         const member = worker || last || members[0]
         if (member) select(member.id)
@@ -94,7 +103,7 @@ export function useNavigation() {
       setSheetOpen(false)
       setProjectItem({ item, isInFront: true })
     },
-    changeProjectItem: (change: Partial<OpenProjectItem>) => setProjectItem((open) => open && { ...open, ...change }),
+    changeProjectItem: (change: Partial<OpenProjectItem>) => setProjectItem(shownItem && { ...shownItem, ...change }),
     closeProjectItem: () => setProjectItem(undefined),
     openView(name: ViewName, params: object) {
       setSheetOpen(false)
@@ -103,4 +112,10 @@ export function useNavigation() {
     },
     closeView: () => setView(undefined),
   }
+}
+
+/** A board has a conversation of its own, with the same id. It is for nothing else. */
+function findOwnItem(session: SessionSummary | null | undefined): ProjectItem | undefined {
+  const { id, role, projectId } = session ?? {}
+  return role === 'flowboard' && id && projectId ? { kind: 'flowboard', projectId, id } : undefined
 }

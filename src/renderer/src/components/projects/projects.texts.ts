@@ -1,8 +1,8 @@
 const en = {
   project: {
     archived: 'Archived projects',
-    goWithFolder_one: 'Its project is deleted as well, with its plans and checklists: {{titles}}.',
-    goWithFolder_other: 'Its projects are deleted as well, with their plans and checklists: {{titles}}.',
+    goWithFolder_one: 'Its project is deleted as well, with its plans, checklists and flowboards: {{titles}}.',
+    goWithFolder_other: 'Its projects are deleted as well, with their plans, checklists and flowboards: {{titles}}.',
     removeFolderConfirm: 'Delete all of it',
     moveTo: 'Move to project',
     moved: 'Moved to “{{title}}”',
@@ -88,8 +88,8 @@ const en = {
 const es: typeof en = {
   project: {
     archived: 'Proyectos archivados',
-    goWithFolder_one: 'También se elimina su proyecto, con sus planes y listas de tareas: {{titles}}.',
-    goWithFolder_other: 'También se eliminan sus proyectos, con sus planes y listas de tareas: {{titles}}.',
+    goWithFolder_one: 'También se elimina su proyecto, con sus planes, listas de tareas y tableros: {{titles}}.',
+    goWithFolder_other: 'También se eliminan sus proyectos, con sus planes, listas de tareas y tableros: {{titles}}.',
     removeFolderConfirm: 'Eliminarlo todo',
     moveTo: 'Mover a un proyecto',
     moved: 'Movida a «{{title}}»',

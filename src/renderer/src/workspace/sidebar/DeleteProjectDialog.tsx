@@ -9,7 +9,7 @@ import { tellFailure } from '../../store/index.ts'
 import { useProjectEndings, useWorkbench, type DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { listItemKinds } from '../panelTabs.ts'
-import { countAtWork } from './sidebarStatus.ts'
+import { countAtWork } from '../../components/sessions/sidebarStatus.ts'
 import { useArrangement } from './useArrangement.ts'
 import { useProjectContents } from './useProjectContents.ts'
 

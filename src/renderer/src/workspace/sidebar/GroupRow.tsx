@@ -29,8 +29,8 @@ import { isItemDrag, readDraggedItem } from './itemDrag.ts'
 import { SECTION_COLORS } from './sectionColors.ts'
 import { SidebarLine } from '../../components/ui/SidebarLine.tsx'
 import { sessionsIn, type SidebarGroup } from './sidebarRows.ts'
-import { mostPressing } from './sidebarStatus.ts'
-import { StatusBullet } from './StatusBullet.tsx'
+import { mostPressing } from '../../components/sessions/sidebarStatus.ts'
+import { StatusBullet } from '../../components/sessions/StatusBullet.tsx'
 
 /** What can be done with a group. Each gets the group itself. */
 export interface GroupActions {

@@ -8,7 +8,7 @@ import { samePath } from '../../components/folders/index.ts'
 import { usePersonalOrganizationId } from '../../components/account/index.ts'
 import { useProjects } from '../../components/projects/index.ts'
 import { useSessions } from '../../components/sessions/index.ts'
-import { countAtWork } from './sidebarStatus.ts'
+import { countAtWork } from '../../components/sessions/sidebarStatus.ts'
 import { useArrangement } from './useArrangement.ts'
 import { useRemoveFolder } from './useRemoveFolder.ts'
 

@@ -15,8 +15,8 @@ import { startItemDrag } from './itemDrag.ts'
 import { ProjectMembershipItems } from './ProjectMembershipItems.tsx'
 import { SectionItems } from './SectionItems.tsx'
 import { SidebarLine } from '../../components/ui/SidebarLine.tsx'
-import { uiStatus, type SidebarStatus } from './sidebarStatus.ts'
-import { StatusBullet } from './StatusBullet.tsx'
+import { uiStatus, type SidebarStatus } from '../../components/sessions/sidebarStatus.ts'
+import { StatusBullet } from '../../components/sessions/StatusBullet.tsx'
 import type { Arrangement } from './useArrangement.ts'
 
 interface SessionRowProps {

@@ -16,7 +16,9 @@ import { useArrangement } from './useArrangement.ts'
 /** All sessions by folder, the way to a new one, and the account. */
 export function SessionSidebar() {
   const { t } = useTranslation()
-  const sessions = useSessions()
+  const allSessions = useSessions()
+  // The line of a board stands for its conversation, too.
+  const sessions = useMemo(() => allSessions.filter(({ role }) => role !== 'flowboard'), [allSessions])
   const { session, showsArchived } = useContext(CircumstancesContext)
   const { openSession, openNewSession, toggleArchived } = useWorkbench()
   const commands = useWindowCommands('sidebar')

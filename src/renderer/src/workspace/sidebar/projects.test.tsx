@@ -185,7 +185,7 @@ test('a folder leaves with the projects that are the person’s own, unless one 
   const user = await openWorkspace()
   await chooseFrom(user, 'work', 'Remove folder')
   screen.getByText(
-    /1 session is still at work and stops\. Its projects are deleted as well, with their plans and checklists: Site, Shop\./,
+    /1 session is still at work and stops\. Its projects are deleted as well, with their plans, checklists and flowboards: Site, Shop\./,
   )
   await user.click(screen.getByRole('button', { name: 'Delete all of it' }))
   await screen.findByText('The folder stays, because something in it could not be deleted')

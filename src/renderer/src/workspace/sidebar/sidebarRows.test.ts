@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { planOf, projectOf } from '../../components/projects/projects.fixture.ts'
 import '../../components/projectPlans/projectPlans.contribution.ts'
 import { groupSessions, listRows, reorderKeys } from './sidebarRows.ts'
-import { mostPressing, uiStatus } from './sidebarStatus.ts'
+import { mostPressing, uiStatus } from '../../components/sessions/sidebarStatus.ts'
 
 const session = (id: string, fields: Partial<SessionSummary> = {}) =>
   ({ id, projectPath: '/work', state: 'idle', updatedAt: 1, ...fields }) as SessionSummary

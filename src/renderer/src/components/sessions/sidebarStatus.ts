@@ -1,5 +1,5 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { isActive } from '../../components/sessions/index.ts'
+import { isActive } from './runRecord.ts'
 
 /** How the sidebar shows a session, the most pressing first. */
 const sidebarStatuses = [

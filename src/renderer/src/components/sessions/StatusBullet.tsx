@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { cn } from '../../components/ui/index.ts'
+import { cn } from '../ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import type { SidebarStatus } from './sidebarStatus.ts'
 

@@ -1,0 +1,326 @@
+import type { FlowboardDiagram } from '@loomdesk/ipc/areas/flowboard'
+import {
+  Background,
+  BackgroundVariant,
+  ConnectionMode,
+  type FinalConnectionState,
+  getViewportForBounds,
+  MiniMap,
+  ReactFlow,
+  ReactFlowProvider,
+  useReactFlow,
+  useViewportStore,
+} from '@xyflow/react'
+import { LayoutTemplate, SlidersHorizontal, X } from 'lucide-react'
+import { useMemo, useRef, useState } from 'react'
+import { createEmptyDiagram, setViewport } from '../../../../shared/flowboards/diagram.ts'
+import { i18n, useTranslation } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { tellFailure, useStore } from '../../store/index.ts'
+import {
+  Button,
+  ConfirmModal,
+  Icon,
+  IconButton,
+  isTouch,
+  Popover,
+  PopoverContent,
+  PopoverTrigger,
+  saveFile,
+} from '../ui/index.ts'
+import { findBounds } from './boardBounds.ts'
+import { BoxView, FarContext } from './BoxView.tsx'
+import { CanvasItems } from './canvasItems.ts'
+import { Drawing, DrawingContext } from './drawing.ts'
+import './flowboard.css'
+import { type CanvasSettings, FlowboardInspector, type FlowboardInspectorProps } from './FlowboardInspector.tsx'
+import { FlowboardMenu } from './FlowboardMenu.tsx'
+import { type CanvasMode, FlowboardToolbar } from './FlowboardToolbar.tsx'
+import type { OpenFlowboard } from './openFlowboard.ts'
+import { ShortcutsDialog } from './ShortcutsDialog.tsx'
+import { TEMPLATES } from './templates.ts'
+import { useBoardShortcuts } from './useBoardShortcuts.ts'
+
+interface FlowboardCanvasProps {
+  board: OpenFlowboard
+  canWrite: boolean
+  /** There is no room for the inspector beside the drawing. */
+  isCompact: boolean
+  /** Of the canvas, when it opens. */
+  size: { width: number; height: number }
+}
+
+const NODE_TYPES = { box: BoxView }
+const MIN_ZOOM = 0.01
+/** Below this zoom nobody can read a label. */
+const FAR_ZOOM = 0.2
+const MULTI_SELECTION_KEYS = ['Shift', 'Control', 'Meta']
+const GRID_VARIANTS = {
+  dots: BackgroundVariant.Dots,
+  lines: BackgroundVariant.Lines,
+  cross: BackgroundVariant.Cross,
+}
+
+export function FlowboardCanvas(props: FlowboardCanvasProps) {
+  const [drawing] = useState(() => new Drawing(props.board))
+  return (
+    <ReactFlowProvider>
+      <DrawingContext value={drawing}>
+        <Canvas {...props} drawing={drawing} />
+      </DrawingContext>
+    </ReactFlowProvider>
+  )
+}
+
+function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasProps & { drawing: Drawing }) {
+  const { t } = useTranslation()
+  const flow = useReactFlow()
+  const container = useRef<HTMLDivElement>(null)
+  const { diagram = createEmptyDiagram(), title, canUndo, canRedo } = useStore(board)
+  const selection = useStore(drawing.selection)
+  const [items] = useState(() => new CanvasItems())
+  const nodes = useMemo(() => items.listNodes(diagram, selection), [items, diagram, selection])
+  const edges = useMemo(() => items.listEdges(diagram, selection), [items, diagram, selection])
+  const isFar = useViewportStore(({ transform }) => transform[2] < FAR_ZOOM)
+  const [mode, setMode] = useState<CanvasMode>('select')
+  const [settings, setSettings] = useState<CanvasSettings>({ grid: 'dots', spacing: 20 })
+  const [showsShortcuts, setShowsShortcuts] = useState(false)
+  const [template, setTemplate] = useState<string>()
+  // A board opens with all of it in view.
+  const [firstViewport] = useState(() => findViewport(diagram, size))
+
+  const draw = (next: FlowboardDiagram, row?: string) => board.draw(setViewport(next, flow.getViewport()), row)
+  const fit = () => {
+    const { width, height } = container.current!.getBoundingClientRect()
+    void flow.setViewport(findViewport(drawing.diagram, { width, height }), { duration: 180 })
+  }
+  const applyTemplate = (id: string) => {
+    draw({ ...TEMPLATES.find((known) => known.id === id)!.build(t) })
+    fit()
+  }
+  const chooseTemplate = (id: string) => (diagram.nodes.length > 0 ? setTemplate(id) : applyTemplate(id))
+  const addBox: Parameters<typeof FlowboardToolbar>[0]['onAddBox'] = (shape) => {
+    const { left, top, width, height } = container.current!.getBoundingClientRect()
+    const id = drawing.addBox(shape, flow.screenToFlowPosition({ x: left + width / 2, y: top + height / 2 }))
+    return () => drawing.beginLabel(id)
+  }
+  const importFile = async (file: File) => {
+    const answer = await invoke('project:flowboardCheckFile', { text: await file.text() })
+    if (!answer.ok) throw new Error(answer.detail)
+    draw(answer.diagram)
+    fit()
+  }
+  const exportPicture = async () => {
+    const { drawPicture } = await import('./boardPicture.tsx')
+    saveFile(nameFile(title, 'png'), await drawPicture(drawing.diagram), 'image/png')
+  }
+  useBoardShortcuts(container, {
+    copy: drawing.copy,
+    selectAll: drawing.selectAll,
+    ...(canWrite && {
+      undo: board.undo,
+      redo: board.redo,
+      delete: drawing.deleteSelected,
+      duplicate: drawing.duplicate,
+      paste: drawing.paste,
+      edit: drawing.edit,
+    }),
+  })
+
+  const { nodeIds, edgeIds } = drawing.selected
+  const inspector: FlowboardInspectorProps = {
+    diagram,
+    nodeIds,
+    edgeIds,
+    onChange: draw,
+    onConnect: (source, target) => drawing.connect({ source, target, sourceHandle: null, targetHandle: null }),
+    onSelectAll: drawing.selectAll,
+    settings,
+    onSettings: setSettings,
+  }
+  const canvas = (
+    <div
+      ref={container}
+      tabIndex={-1}
+      role="application"
+      aria-label={title}
+      className="board relative min-w-0 flex-1 outline-none"
+      onPointerDownCapture={({ target }) => {
+        // The canvas takes no focus by itself, and the shortcuts belong to where it is.
+        const field = (target as Element).closest('button, input, textarea, [tabindex="0"]')
+        if (!field && container.current?.contains(target as Node)) container.current.focus({ preventScroll: true })
+      }}
+    >
+      <FarContext value={isFar}>
+        <ReactFlow
+          nodes={nodes}
+          edges={edges}
+          nodeTypes={NODE_TYPES}
+          onNodesChange={drawing.takeNodeChanges}
+          onEdgesChange={drawing.takeEdgeChanges}
+          onConnect={(connection) => drawing.connect(connection)}
+          onConnectEnd={(event, state) => connectToBody(drawing, event, state)}
+          isValidConnection={drawing.canConnect}
+          connectionMode={ConnectionMode.Loose}
+          connectionRadius={isTouch() ? 36 : 20}
+          defaultViewport={firstViewport}
+          minZoom={MIN_ZOOM}
+          maxZoom={4}
+          onlyRenderVisibleElements
+          nodesDraggable={canWrite}
+          nodesConnectable={canWrite}
+          selectionOnDrag={mode === 'select'}
+          selectionKeyCode={null}
+          multiSelectionKeyCode={MULTI_SELECTION_KEYS}
+          panOnDrag={mode === 'pan' || PAN_BUTTONS}
+          panOnScroll
+          zoomOnDoubleClick={false}
+          // Undo has to know of it.
+          deleteKeyCode={null}
+          elevateNodesOnSelect={false}
+          proOptions={{ hideAttribution: true }}
+          ariaLabelConfig={ariaLabels()}
+        >
+          {settings.grid !== 'none' && (
+            <Background
+              variant={GRID_VARIANTS[settings.grid]}
+              gap={settings.spacing}
+              size={settings.grid === 'dots' ? 1.5 : undefined}
+            />
+          )}
+          {!isCompact && diagram.nodes.length > 0 && <MiniMap pannable zoomable />}
+        </ReactFlow>
+      </FarContext>
+      {diagram.nodes.length === 0 && canWrite && <FirstSteps onTemplate={applyTemplate} />}
+    </div>
+  )
+  return (
+    <div className="relative flex size-full min-h-0">
+      {canWrite ? <FlowboardMenu onTemplate={chooseTemplate}>{canvas}</FlowboardMenu> : canvas}
+      <div className="pointer-events-none absolute inset-x-2 top-2 flex justify-center gap-2 *:pointer-events-auto">
+        <FlowboardToolbar
+          {...{ mode, canUndo, canRedo, canWrite, isCompact }}
+          onMode={setMode}
+          onAddBox={addBox}
+          onUndo={board.undo}
+          onRedo={board.redo}
+          onZoomIn={() => void flow.zoomIn({ duration: 120 })}
+          onZoomOut={() => void flow.zoomOut({ duration: 120 })}
+          onActualSize={() => void flow.zoomTo(1, { duration: 120 })}
+          onFit={fit}
+          onShortcuts={() => setShowsShortcuts(true)}
+          onExportPicture={() => void tellFailure(exportPicture(), t('flowboard.exportFailed'))}
+          onExportFile={() =>
+            saveFile(nameFile(title, 'json'), JSON.stringify(drawing.diagram, null, 2), 'application/json')
+          }
+          onImport={(file) => void tellFailure(importFile(file), t('flowboard.importFailed'))}
+        />
+        {canWrite && isCompact && <FoldedInspector {...inspector} />}
+      </div>
+      {canWrite && !isCompact && (
+        <aside
+          aria-label={t('flowboard.properties')}
+          className="w-62 shrink-0 overflow-y-auto border-l border-border p-3"
+        >
+          <FlowboardInspector {...inspector} />
+        </aside>
+      )}
+      <ShortcutsDialog open={showsShortcuts} onOpenChange={setShowsShortcuts} />
+      <ConfirmModal
+        open={template !== undefined}
+        onOpenChange={() => setTemplate(undefined)}
+        title={t('flowboard.replaceTitle')}
+        description={t('flowboard.replaceDescription')}
+        confirmLabel={t('flowboard.replace')}
+        cancelLabel={t('common.cancel')}
+        onConfirm={() => applyTemplate(template!)}
+      />
+    </div>
+  )
+}
+
+/** The middle button. The left one selects, and a finger always moves the board. */
+const PAN_BUTTONS = [1]
+
+/** The tools lie over the upper edge. */
+const MARGINS = { top: '64px', x: '8%', bottom: '8%' } as const
+
+function findViewport(diagram: FlowboardDiagram, { width, height }: { width: number; height: number }) {
+  if (diagram.nodes.length === 0 || width === 0 || height === 0) return { x: 0, y: 0, zoom: 1 }
+  return getViewportForBounds(findBounds(diagram), width, height, MIN_ZOOM, 1, MARGINS)
+}
+
+/** A line that ends on a box, and not at one of its points, goes there, too. It then follows the places of the boxes. */
+function connectToBody(drawing: Drawing, event: MouseEvent | TouchEvent, state: FinalConnectionState): void {
+  if (state.isValid || !state.fromNode) return
+  const { clientX, clientY } = 'changedTouches' in event ? event.changedTouches[0]! : event
+  const box = document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>('.react-flow__node')
+  const ends = { source: state.fromNode.id, target: box?.dataset['id'] ?? '' }
+  if (drawing.canConnect(ends)) drawing.connect({ ...ends, sourceHandle: null, targetHandle: null })
+}
+
+function nameFile(title: string, extension: string): string {
+  const name = title
+    .replaceAll(/[\\/:*?"<>|\p{Cc}]+/gu, ' ')
+    .trim()
+    .slice(0, 80)
+  return `${name || 'flowboard'}.${extension}`
+}
+
+function ariaLabels() {
+  const { t } = i18n
+  return {
+    'node.a11yDescription.default': t('flowboard.boxHint'),
+    'node.a11yDescription.keyboardDisabled': t('flowboard.boxHint'),
+    'edge.a11yDescription.default': t('flowboard.connectionHint'),
+    'minimap.ariaLabel': t('flowboard.overview'),
+  }
+}
+
+function FirstSteps({ onTemplate }: { onTemplate(id: string): void }) {
+  const { t } = useTranslation()
+  return (
+    <div className="pointer-events-none absolute inset-0 z-10 grid place-items-center p-4">
+      <div className="flex max-w-80 flex-wrap justify-center gap-2 *:pointer-events-auto">
+        <p className="w-full text-center text-muted">{t('flowboard.beginWith')}</p>
+        {TEMPLATES.map(({ id, label }) => (
+          <Button key={id} variant="secondary" onClick={() => onTemplate(id)}>
+            <Icon icon={LayoutTemplate} />
+            {t(label)}
+          </Button>
+        ))}
+      </div>
+    </div>
+  )
+}
+
+/** Opens beside the drawing, which stays in sight. */
+function FoldedInspector(props: FlowboardInspectorProps) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <Popover open={isOpen} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>
+        <IconButton
+          icon={SlidersHorizontal}
+          label={t('flowboard.properties')}
+          className="size-[calc(var(--ad-control)+6px)] border border-border bg-raised shadow-float"
+        />
+      </PopoverTrigger>
+      <PopoverContent
+        aria-label={t('flowboard.properties')}
+        align="end"
+        className="max-h-(--radix-popper-available-height) w-66"
+      >
+        <IconButton
+          icon={X}
+          size="sm"
+          label={t('flowboard.closeDialog')}
+          className="absolute top-2 right-2"
+          onClick={() => setOpen(false)}
+        />
+        <FlowboardInspector {...props} />
+      </PopoverContent>
+    </Popover>
+  )
+}

@@ -1,0 +1,56 @@
+import { type RefObject, useEffect, useRef } from 'react'
+import { isMac } from '../../ipc/index.ts'
+
+export interface BoardActions {
+  undo?(): void
+  redo?(): void
+  delete?(): void
+  selectAll?(): void
+  duplicate?(): void
+  copy?(): void
+  paste?(): void
+  edit?(): void
+}
+
+/** Runs the board's shortcuts while the focus is on it, and not in a field. */
+export function useBoardShortcuts(container: RefObject<HTMLElement | null>, actions: BoardActions): void {
+  const latest = useRef(actions)
+  useEffect(() => {
+    latest.current = actions
+  })
+  useEffect(() => {
+    const follow = (event: KeyboardEvent) => {
+      const focused = document.activeElement
+      if (!focused || !container.current?.contains(focused) || isField(focused)) return
+      // Enter presses a button.
+      if (event.key === 'Enter' && focused.closest('button, [role=menuitem]')) return
+      const name = findAction(event)
+      const action = name && latest.current[name]
+      if (!action) return
+      event.preventDefault()
+      action()
+      // The focus goes with a box that has gone, and the next key is for the board all the same.
+      requestAnimationFrame(() => {
+        if (document.activeElement === document.body) container.current?.focus({ preventScroll: true })
+      })
+    }
+    window.addEventListener('keydown', follow)
+    return () => window.removeEventListener('keydown', follow)
+  }, [container])
+}
+
+function findAction(event: KeyboardEvent): keyof BoardActions | undefined {
+  const hasModifier = isMac ? event.metaKey : event.ctrlKey
+  const key = event.key.toLowerCase()
+  if (key === 'delete' || key === 'backspace') return 'delete'
+  if (!hasModifier) return key === 'enter' ? 'edit' : undefined
+  if (key === 'z') return event.shiftKey ? 'redo' : 'undo'
+  return ({ a: 'selectAll', d: 'duplicate', c: 'copy', v: 'paste' } as const)[key]
+}
+
+function isField(element: Element): boolean {
+  return (
+    ['INPUT', 'TEXTAREA', 'SELECT'].includes(element.tagName) ||
+    (element instanceof HTMLElement && element.isContentEditable)
+  )
+}
