@@ -44,6 +44,9 @@ test('what a call has produced is kept once, without secrets, and only for its o
   await expect(store.open('s1', 'session:s1', kept.artifactId)).rejects.toThrow('Artifact ownership violation')
   await expect(store.open('s2', artifact.ownerId, kept.artifactId)).rejects.toThrow('Artifact not found')
   expect((await store.write(write)).artifactId).not.toBe(kept.artifactId)
+
+  const { artifactId } = await store.write({ ...artifact, content: '{"a":1}', mimeType: 'application/json' })
+  expect(await text((await store.open('s1', artifact.ownerId, artifactId)).stream)).toBe('{"a":1}')
 })
 
 test.each([

@@ -94,7 +94,8 @@ export class ToolArtifactStore {
       redactionState: stored?.isRedacted ? 'redacted' : 'not-needed',
       createdAt: now(),
       ...(findings && { findings: normalizeFindings(findings) }),
-      contentFile: `${artifactId}.${extension}`,
+      // The manifest itself is "<id>.json".
+      contentFile: `${artifactId}.${extension === 'json' ? 'content.json' : extension}`,
     }
     await files.change(facts.sessionId, () => files.add(artifactId, manifest, bytes))
     return manifest
