@@ -70,12 +70,19 @@ export {
   AttachmentStore,
   AttachmentUploads,
   containsArtifactReference,
+  createEvidenceRecorder,
+  type EvidenceRecorder,
   isText,
   readTextSlice,
+  redactBackgroundText,
   rewriteArtifactReferences,
+  sanitizeVerificationText,
+  sanitizeVerificationUrl,
   searchText,
   SessionFiles,
   ToolArtifactStore,
+  verificationRunId,
+  writeVerificationArtifact,
 } from './artifacts/index.ts'
 export {
   captureWorkspaceSnapshot,
@@ -142,6 +149,7 @@ export {
 } from './instructions/index.ts'
 export type { CommandListing, FileReading, FoundFile, Instructions, RuleListing } from './instructions/index.ts'
 export {
+  type AgentJob,
   BackgroundJobDispatcher,
   BackgroundJobService,
   BackgroundJobStore,
@@ -150,7 +158,6 @@ export {
   createJobExecutors,
   DiscardBackgroundJobCompletionError,
   isJobActive,
-  redactBackgroundText,
   runOverSsh,
   SshTimeoutError,
   startBackgroundJob,

@@ -1,8 +1,10 @@
 import type { EmbeddedViews } from '@loomdesk/desktop-shell'
+import { createEvidenceRecorder, type ToolArtifactStore } from '@loomdesk/engine-core'
 import { localizedError } from '@loomdesk/ipc'
 import { browserChannels } from '@loomdesk/ipc/areas/browser'
 import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
 import { serve } from '../ipc/index.ts'
+import { toEngineLogger } from '../platform/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule, SessionRecord } from '../sessions/index.ts'
 import { createBrowserExecutors } from './browserExecutors.ts'
@@ -15,6 +17,7 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
   sessions: Pick<SessionManager, 'resolveFolder' | 'store'>
   registry: BrowserRegistry
   previews: PreviewRegistry
+  artifactStore: ToolArtifactStore
   /** What a desktop has for it. Without a window there is no browser. */
   desktop?: BrowserDesktop
 }
@@ -35,7 +38,7 @@ const noDesktop = {
 }
 
 /** Opens the built-in browser, whose pages people and agents share. */
-export function openBrowser({ sessions, registry, previews, desktop, broadcast, log, now }: Needs) {
+export function openBrowser({ sessions, registry, previews, artifactStore, desktop, broadcast, log, now }: Needs) {
   const { views, sendPicture } = desktop ?? noDesktop
   const manager = new BrowserManager({ views, registry, previews, broadcast, sendPicture, log, now })
   const downloads = new Downloads()
@@ -107,7 +110,12 @@ export function openBrowser({ sessions, registry, previews, desktop, broadcast, 
     },
   })
 
-  const executors = createBrowserExecutors({ manager, resolveWorkspaceRoot: (id) => sessions.resolveFolder(id) })
+  const executors = createBrowserExecutors({
+    manager,
+    resolveWorkspaceRoot: (id) => sessions.resolveFolder(id),
+    recordEvidence: createEvidenceRecorder(artifactStore, toEngineLogger(log)),
+    now,
+  })
   const sessionModule: SessionModule = {
     extendConfig: (_, config) => ({
       ...config,

@@ -1,6 +1,6 @@
 import {
+  type AgentJob,
   BackgroundJobDispatcher,
-  type BackgroundJobInput,
   BackgroundJobService,
   backgroundJobSummary,
   createJobExecutors,
@@ -8,6 +8,7 @@ import {
   isJobActive,
   type ResolveRemoteHost,
   startBackgroundJob,
+  type ToolArtifactStore,
 } from '@loomdesk/engine-core'
 import { describeToolCall } from '@loomdesk/engine-shared'
 import { backgroundJobChannels, completionMode } from '@loomdesk/ipc/areas/backgroundJob'
@@ -26,10 +27,11 @@ interface Needs extends ServiceBase {
   /** What must not stand in the output of jobs. */
   listSecrets(): readonly string[]
   resolveRemoteHost: ResolveRemoteHost
+  artifactStore: ToolArtifactStore
 }
 
 /** Opens the jobs that go on while their session rests, or the application is closed. */
-export function openJobs({ sessions, approvals, listSecrets, resolveRemoteHost, ...base }: Needs) {
+export function openJobs({ sessions, approvals, artifactStore, listSecrets, resolveRemoteHost, ...base }: Needs) {
   const { broadcast, config, log } = base
   const logger = toEngineLogger(log)
   const jobs = new BackgroundJobService({
@@ -51,7 +53,7 @@ export function openJobs({ sessions, approvals, listSecrets, resolveRemoteHost, 
     deliver: (event) => notices.receive(event),
   })
 
-  const startJob = (sessionId: string, job: BackgroundJobInput) => {
+  const startJob = (sessionId: string, job: AgentJob) => {
     // What the person has chosen counts for the jobs whose end would wait for their next message.
     const chosen = job.completionMode === 'pending' ? config.get(completionMode) : undefined
     const ending = chosen ?? job.completionMode
@@ -59,6 +61,8 @@ export function openJobs({ sessions, approvals, listSecrets, resolveRemoteHost, 
   }
   const executors = createJobExecutors({
     jobs,
+    artifactStore,
+    logger,
     startJob,
     onEndRead: (job) => notices.markSent(job.sessionId, [`background-job:${job.jobId}`]),
   })

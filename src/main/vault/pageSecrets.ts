@@ -1,17 +1,19 @@
-import type { BrowserExecutors } from '@loomdesk/engine-core'
+import { type BrowserExecutors, createEvidenceRecorder } from '@loomdesk/engine-core'
 import { type AgentToolContext, describeToolCall } from '@loomdesk/engine-shared'
 import type { BrowserManager } from '../browser/index.ts'
+import { toEngineLogger } from '../platform/index.ts'
 import type { World } from '../service/index.ts'
 import type { AgentSecrets } from './agentSecrets.ts'
 import { findAgentPlace } from './findAgentPlace.ts'
 
-interface Needs extends Pick<World, 'approvals' | 'sessions'> {
+interface Needs extends Pick<World, 'approvals' | 'artifactStore' | 'log' | 'now' | 'sessions'> {
   agentSecrets: AgentSecrets
   pages: Pick<BrowserManager, 'currentHttpsOrigin' | 'loginWithSecret' | 'typeSecret'>
 }
 
 /** Enters secrets in the pages of agents, which never see them. The person is asked with the names of secret and site. */
-export function createPageExecutors({ agentSecrets, approvals, sessions, pages }: Needs) {
+export function createPageExecutors({ agentSecrets, approvals, sessions, pages, now, ...needs }: Needs) {
+  const recordEvidence = createEvidenceRecorder(needs.artifactStore, toEngineLogger(needs.log))
   const approve = async (
     call: { toolName: string; input: object; requireConfirmation?: boolean },
     { sessionId, signal }: AgentToolContext,
@@ -44,7 +46,10 @@ export function createPageExecutors({ agentSecrets, approvals, sessions, pages }
       await approve({ toolName: 'browser_type_secret', input: { secret: name, page, field } }, context)
       const resolve = (origin: string) =>
         agentSecrets.resolveForField({ ...request, ref: id, origin: requireSame(page, origin) })
-      return pages.typeSecret(sessionId, { ref, field }, resolve, signal)
+      const answer = await pages.typeSecret(sessionId, { ref, field }, resolve, signal)
+      const step = { action: 'type_secret', ref, field, at: now() }
+      await recordEvidence('browser_type_secret', context, 'steps.json', step)
+      return answer
     },
   } satisfies Partial<BrowserExecutors>
 }

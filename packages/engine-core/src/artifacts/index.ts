@@ -2,6 +2,15 @@ export { artifactReferences, containsArtifactReference, rewriteArtifactReference
 export { AttachmentStore } from './attachmentStore.ts'
 export { AttachmentUploads } from './attachmentUploads.ts'
 export { isText } from './mediaTypes.ts'
+export { redactBackgroundText } from './redactBackgroundText.ts'
 export { SessionFiles } from './sessionFiles.ts'
 export { readTextSlice, searchText } from './storedText.ts'
 export { ToolArtifactStore } from './toolArtifactStore.ts'
+export {
+  createEvidenceRecorder,
+  type EvidenceRecorder,
+  sanitizeVerificationText,
+  sanitizeVerificationUrl,
+  verificationRunId,
+  writeVerificationArtifact,
+} from './verificationEvidence.ts'

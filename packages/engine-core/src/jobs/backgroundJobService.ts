@@ -13,6 +13,7 @@ import {
 } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { resolveRealPath } from '../access/index.ts'
+import { redactBackgroundText } from '../artifacts/index.ts'
 import { prepareProcessLaunch, type SandboxMode } from '../sandbox/index.ts'
 import { prepareCommand } from '../shell/index.ts'
 import { type BackgroundJobRecord, isActive, type JobEnd } from './backgroundJob.ts'
@@ -22,7 +23,6 @@ import { readJobLog } from './jobLog.ts'
 import { LocalJobs } from './localJobs.ts'
 import { RemoteJobs } from './remoteJobs.ts'
 import { remoteJobFolder } from './remoteScripts.ts'
-import { redactBackgroundText } from './redactBackgroundText.ts'
 
 const CHECK_MS = 1_000
 const LOCK_CHECK_MS = 1_000

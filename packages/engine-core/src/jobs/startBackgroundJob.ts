@@ -1,12 +1,12 @@
-import type { BackgroundJobInput } from '../tools/index.ts'
 import type { BackgroundJobRecord } from './backgroundJob.ts'
 import type { BackgroundJobService } from './backgroundJobService.ts'
+import type { AgentJob } from './createJobExecutors.ts'
 import { requireSshHost } from './sshClient.ts'
 
 /** Finds a machine by its address, or by the name under which the person has saved it. */
 export type ResolveRemoteHost = (host: string, remoteCwd?: string) => { host: string; remoteCwd?: string }
 
-type Job = BackgroundJobInput & { sessionId: string }
+type Job = AgentJob & { sessionId: string }
 
 /** Starts a job on the machine that it names, or watches it there. */
 export function startBackgroundJob(
