@@ -1,13 +1,22 @@
-import { globSync } from 'node:fs'
+import { cpSync, globSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { build, type InlineConfig } from 'vite'
+import { build, type InlineConfig, type Plugin } from 'vite'
 import { projectRoot } from './process.ts'
+
+/** Agents read skills as files. */
+const skillFiles: Plugin = {
+  name: 'skill-files',
+  writeBundle({ dir }) {
+    cpSync(join(projectRoot, 'src/main/instructions/skills'), join(dir!, 'skills'), { recursive: true })
+  },
+}
 
 /** The main process as one file: loading its modules one by one takes ten times as long. */
 export const mainProcess: InlineConfig = {
   configFile: false,
   root: projectRoot,
   logLevel: 'warn',
+  plugins: [skillFiles],
   // They bring programs of their own that no bundle can hold.
   ssr: { noExternal: true, external: ['@lydell/node-pty', 'clipboardy', 'sharp', 'trash', 'typescript'] },
   build: {

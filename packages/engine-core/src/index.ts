@@ -141,13 +141,21 @@ export {
   isSameSkill,
   resolveHooksConfigSearchPaths,
   RuleCatalogue,
+  toCommandId,
   toggleSkill,
   UserInstructions,
   writeCommandText,
   writeRulesPrompt,
   writeSkillsPrompt,
 } from './instructions/index.ts'
-export type { CommandListing, FileReading, FoundFile, Instructions, RuleListing } from './instructions/index.ts'
+export type {
+  CommandFile,
+  CommandListing,
+  FileReading,
+  FoundFile,
+  Instructions,
+  RuleListing,
+} from './instructions/index.ts'
 export {
   type AgentJob,
   BackgroundJobDispatcher,

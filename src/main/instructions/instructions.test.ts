@@ -119,11 +119,12 @@ test('a command brings its text and what was typed behind it, and people see wha
     { id: 'off', description: 'Is off', disabled: true },
     { id: 'review', description: 'Reads changes' },
     { id: 'ship', description: 'Ships it' },
+    { id: 'verify', description: 'Ejecuta la aplicación y demuestra que un cambio funciona' },
   ]
   expect(await invoke('skill:list', { folder: project })).toEqual(offered)
   const first = await ask('/Review the cart')
   expect(first).toContain('- review: Reads changes')
-  expect(first).toContain('Available skills: review.')
+  expect(first).toContain('Available skills: review, verify.')
   expect(first).toContain(join(project, '.agents/skills/review'))
   expect(first).toMatch(/references\/a\.md\.(?:\\n)+the cart/)
   expect(first).not.toContain('SECRET')
@@ -179,6 +180,8 @@ test('a skill is switched off in its file, unless other programs read that as we
     [false, false, true],
     [true, true, true],
     [true, false, false],
+    // It comes with the application.
+    [false, false, false],
   ])
   const path = join(project, '.tarvo/skills/a/SKILL.md')
   await invoke('skill:toggle', { sessionId, path, enabled: false })

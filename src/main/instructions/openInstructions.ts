@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import {
   CommandCatalogue,
   createSkillsExecutor,
@@ -16,6 +17,7 @@ import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { isSafeModeComponentIsolated } from '../system/index.ts'
 import { listInstructions } from './listInstructions.ts'
+import { describeManagedSkill, managedDirectory, VERIFY_ID } from './managedSkills.ts'
 import { createStyleCommand, writeStylePrompt } from './outputStyles.ts'
 
 /** What people type for the application itself. */
@@ -45,7 +47,7 @@ export function openInstructions({ config, homeDir, log, sessions }: Needs) {
   }
   const home = { homeDir, isIsolated: () => isSafeModeComponentIsolated(config, 'project') }
   const rules = new RuleCatalogue(home)
-  const commands = new CommandCatalogue({ ...home, builtinIds })
+  const commands = new CommandCatalogue({ ...home, managedDirectory, builtinIds })
 
   const findTyped = (sessionId: string, text: string) =>
     findTypedCommand(() => commands.list(findFolder(sessionId)).commands, text)
@@ -78,6 +80,11 @@ export function openInstructions({ config, homeDir, log, sessions }: Needs) {
           return typedText
         }
       },
+      describeTurn(typedText) {
+        const command = findTyped(sessionId, typedText)?.command
+        const isVerification = command?.source === 'managed' && command.id === VERIFY_ID
+        return isVerification ? { verificationRunId: randomUUID() } : undefined
+      },
     }),
     extensions: (sessionId) => [
       {
@@ -108,18 +115,18 @@ export function openInstructions({ config, homeDir, log, sessions }: Needs) {
       ...serve(instructionsChannels, {
         'instructions:list': ({ sessionId }) => {
           const folder = findPlace(sessionId)
-          return listInstructions(rules.list(folder), commands.list(folder))
+          return listInstructions(rules.list(folder), commands.list(folder), config.get(language))
         },
       }),
       ...serve(skillChannels, {
         'skill:list': ({ sessionId, folder }, { deviceId }) => {
           // Another device sees nothing of a folder but through its sessions.
           const place = sessionId === undefined && deviceId === LOCAL_DEVICE_ID ? folder : findPlace(sessionId)
-          return commands.list(place).commands.map(({ id, description, disabled }) => ({
-            id,
-            ...(description !== undefined && { description }),
-            ...(disabled && { disabled }),
-          }))
+          return commands.list(place).commands.map(({ id, source, disabled, ...command }) => {
+            const isManaged = source === 'managed'
+            const description = isManaged ? describeManagedSkill(id, config.get(language)) : command.description
+            return { id, ...(description !== undefined && { description }), ...(disabled && { disabled }) }
+          })
         },
         'skill:toggle': ({ sessionId, path, enabled }) =>
           toggleSkill(commands.list(findPlace(sessionId)).files, path, enabled),

@@ -5,7 +5,14 @@ import type { AgentConfig } from './agentConfig.ts'
 /** What differs from run to run. The rest comes from the session's configuration. */
 export interface AgentRuntimeConfigInput extends Pick<
   AgentRuntimeConfig,
-  'agentId' | 'conversationId' | 'hooks' | 'initialMessages' | 'model' | 'prepareTurn' | 'systemPrompt'
+  | 'agentId'
+  | 'conversationId'
+  | 'hooks'
+  | 'initialMessages'
+  | 'model'
+  | 'prepareTurn'
+  | 'systemPrompt'
+  | 'toolContextMetadata'
 > {
   agentConfig: AgentConfig
 }
@@ -24,7 +31,7 @@ export function createAgentRuntimeConfig({ agentConfig, ...run }: AgentRuntimeCo
     tools,
     findWaitingTool,
     toolPolicies,
-    toolContextMetadata,
+    toolContextMetadata: { ...toolContextMetadata, ...run.toolContextMetadata },
     requestToolApproval,
     toolExecution: resolveToolExecution(agentConfig.maxParallelToolCalls),
     completionPolicy,

@@ -400,6 +400,22 @@ test('tools come and go by name, also while the agent works', async () => {
   await expect(session.executeExternalTool('late', {})).resolves.toBe('project')
 })
 
+test('tools know what a turn is about until the next one, also when it is tried again', async () => {
+  const tell = tool('tell', async (_, { metadata }) => metadata)
+  const answers = Array.from({ length: 3 }, () => [[requestTool('tell')], ['Done.']]).flat()
+  const config = { tools: [tell], toolContextMetadata: { projectId: 'project' } }
+  const { session } = openSession(answers, config)
+  const turn = { userMessage: 'Check', toolContextMetadata: { check: 1 } }
+  for (const [run, told] of [
+    [() => session.continue(turn), { projectId: 'project', check: 1 }],
+    [() => session.retry(), { projectId: 'project', check: 1 }],
+    [() => session.continue('Go on'), { projectId: 'project' }],
+  ] as const) {
+    expect((await run()).toolCalls).toMatchObject([{ output: told }])
+    await expect(session.executeExternalTool('tell', {})).resolves.toEqual({ projectId: 'project' })
+  }
+})
+
 test('a command of an extension answers by itself or asks the agent something else', async () => {
   const extension: SessionExtension = {
     name: 'commands',

@@ -11,6 +11,7 @@ import {
   raceWithAbort,
   type RunFinishReason,
   type SessionStreamEvent,
+  type ToolContextMetadata,
   type ToolDescription,
   type UsageReport,
 } from '@loomdesk/engine-shared'
@@ -48,6 +49,8 @@ export interface HumanTurn {
   userFiles?: readonly string[]
   /** Of the stored message. */
   metadata?: MessageMetadata
+  /** What tools read in this turn beside the facts of the session. */
+  toolContextMetadata?: ToolContextMetadata | undefined
 }
 
 export type SessionStreamListener = (event: SessionStreamEvent) => void
@@ -98,6 +101,8 @@ export class SessionRuntime {
   readonly #stopFollowingParent: () => void
   #config: AgentConfig
   #run: ActiveRun | undefined
+  /** Of the last turn, with which a retry goes on. */
+  #turnMetadata: ToolContextMetadata | undefined
   #shutdownCalled = false
   #closing: Promise<void> | undefined
   #isClosed = false
@@ -329,6 +334,7 @@ export class SessionRuntime {
         await this.#continueBrokenAnswer(run)
         return await this.#askAgent(run)
       }
+      this.#turnMetadata = turn.toolContextMetadata
       // A stop or a failure ends the waiting, but what the person wrote is kept.
       const typedText = (turn.typedText ?? formatDisplayUserInput(turn.userMessage)).trim()
       const answered = await raceWithAbort(this.#extensions.runCommand(typedText, signal), signal).catch(
@@ -387,6 +393,7 @@ export class SessionRuntime {
       systemPrompt,
       prepareTurn: this.#extensions.createRuntimePrepareTurn(() => model.readInfo()),
       hooks: guard.hooks,
+      toolContextMetadata: this.#turnMetadata,
     })
     runtime.subscribe((event) => this.#observe(run, guard, event))
     run.runtime = runtime
@@ -395,7 +402,9 @@ export class SessionRuntime {
   }
 
   /** `hooks` take part before all others. */
-  #createRuntime(options: Pick<AgentRuntimeConfig, 'systemPrompt' | 'prepareTurn' | 'hooks'> = {}): AgentRuntime {
+  #createRuntime(
+    options: Pick<AgentRuntimeConfig, 'hooks' | 'prepareTurn' | 'systemPrompt' | 'toolContextMetadata'> = {},
+  ): AgentRuntime {
     const config = this.#config
     const messages = this.getMessages()
     const runtime = new AgentRuntime(

@@ -43,6 +43,7 @@ export async function prepareTurnInput(
     userImages: input.userImages,
     userFiles: [...new Set([...resolveUserFiles(config, input), ...mentionedFiles])],
     metadata: describeMessage(input, text),
+    toolContextMetadata: input.label === undefined ? config.describeTurn?.(input.prompt) : undefined,
   }
 }
 

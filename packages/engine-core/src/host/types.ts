@@ -11,6 +11,7 @@ import type {
   RequestToolApproval,
   TelemetryService,
   ToolApprovalRequest,
+  ToolContextMetadata,
   ToolPolicies,
 } from '@loomdesk/engine-shared'
 import type { PathScope } from '../access/index.ts'
@@ -124,6 +125,8 @@ export interface SessionConfig extends Omit<AgentConfig, HostSetting>, AgentMode
   onToolsLoaded?: (tools: readonly LoadedTool[]) => void
   /** What the agent reads in place of a person's message, such as the text of a command. People go on seeing what they typed. */
   expandPrompt?: (typedText: string) => string
+  /** What tools are to know of a turn that begins with this message, such as the run to which its evidence belongs. */
+  describeTurn?: (typedText: string) => ToolContextMetadata | undefined
   /** Asked when a turn begins, and for what a person writes in the middle of one. */
   readNotes?: (isFromPerson: boolean) => Promise<TurnNotes | undefined>
   /**

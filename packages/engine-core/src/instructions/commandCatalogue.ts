@@ -23,6 +23,8 @@ export interface Command extends Head, Pick<FoundFile, 'realPath'> {
   kind: 'skill' | 'workflow'
   /** What is typed. */
   id: string
+  /** Who brings it. What is managed comes with the program. */
+  source: 'managed' | 'project' | 'user'
 }
 
 export interface CommandListing {
@@ -43,6 +45,8 @@ export interface CommandFile extends FileReading<Head> {
 interface Needs extends InstructionHome {
   /** What people type for the application itself. No skill of the same name takes its place. */
   builtinIds: ReadonlySet<string>
+  /** The folder of skills that come with the program. Those of people and projects count before them. */
+  managedDirectory?: string | undefined
 }
 
 /** The skills and commands of people and their projects. Each look at them finds what the folders hold now. */
@@ -58,11 +62,14 @@ export class CommandCatalogue {
   }
 
   list(workspacePath?: string): CommandListing {
-    const { builtinIds, homeDir } = this.#home
-    const find = (resolvePlaces: (options: SearchOptions) => Place[], isWanted: (name: string) => boolean) =>
-      findFiles(this.#home.isIsolated() ? [] : resolvePlaces({ homeDir, workspacePath }), isWanted)
-    const skills = find(resolveSkillsConfigSearchPaths, (name) => name === 'SKILL.md')
-    const workflows = find(resolveWorkflowsConfigSearchPaths, (name) => /\.(?:md|markdown)$/i.test(name))
+    const { builtinIds, homeDir, managedDirectory } = this.#home
+    const listPlaces = (resolvePlaces: (options: SearchOptions) => Place[]) =>
+      this.#home.isIsolated() ? [] : resolvePlaces({ homeDir, workspacePath })
+    const managed = managedDirectory === undefined ? [] : [{ path: managedDirectory, isManaged: true }]
+    const skills = findFiles([...listPlaces(resolveSkillsConfigSearchPaths), ...managed], (name) => name === 'SKILL.md')
+    const workflows = findFiles(listPlaces(resolveWorkflowsConfigSearchPaths), (name) =>
+      /\.(?:md|markdown)$/i.test(name),
+    )
     const read = [
       ...workflows.files.map((file) => ({
         kind: 'workflow' as const,
@@ -74,11 +81,11 @@ export class CommandCatalogue {
     const commands = new Map<string, Command>()
     const usable = new Map<string, Command>()
     const files: CommandFile[] = []
-    // The person's own come first.
     for (const { kind, file, reading } of read.toSorted((a, b) => rankOf(a.file) - rankOf(b.file))) {
       const { content } = reading
       const id = content && toCommandId(content.name)
-      const command = content && id ? { ...content, kind, id, realPath: file.realPath } : undefined
+      const command =
+        content && id ? { ...content, kind, id, source: sourceOf(file), realPath: file.realPath } : undefined
       const isTyped = command && !builtinIds.has(command.id) && !counts(commands.get(command.id))
       const isUsable = command?.kind === 'skill' && !usable.has(command.id)
       if (isTyped) commands.set(command.id, command)
@@ -103,9 +110,9 @@ export class CommandCatalogue {
   }
 }
 
-/** What other programs read as well stays as it is, and so does what cannot be read. */
+/** What other programs read as well stays as it is, and so does what cannot be read or comes with the program. */
 export function canSwitch({ kind, place, content }: CommandFile): boolean {
-  return kind === 'skill' && content !== undefined && !place.isShared
+  return kind === 'skill' && content !== undefined && !place.isShared && !place.isManaged
 }
 
 /** Finds what is meant by a name, with or without its slash and the name of its owner. Several fit where the name is unclear. */
@@ -146,8 +153,14 @@ function readHead(kind: Command['kind'], content: string, fallbackName: string, 
   return isShared ? { ...head, disabled: false } : { ...head, disabled, ...readSkillSettings(frontmatter) }
 }
 
-function rankOf({ place }: FoundFile): number {
-  return place.project === undefined ? 0 : 1
+function sourceOf({ place }: FoundFile): Command['source'] {
+  if (place.isManaged) return 'managed'
+  return place.project === undefined ? 'user' : 'project'
+}
+
+/** Of equal names the first counts. */
+function rankOf(file: FoundFile): number {
+  return ['user', 'project', 'managed'].indexOf(sourceOf(file))
 }
 
 /** A link may lead from the folder of all skills to one that lies elsewhere. */

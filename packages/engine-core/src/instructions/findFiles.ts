@@ -16,6 +16,8 @@ export interface Place {
   except?: readonly string[]
   /** Other programs read it as well. Beyond name, description and text, its files say what holds for them. */
   isShared?: boolean
+  /** It comes with the program, which replaces its files with each new version. */
+  isManaged?: boolean
   /** What the file is called unless it says so itself. */
   name?: string
 }

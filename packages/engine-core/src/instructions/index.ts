@@ -1,5 +1,12 @@
 export { ChangeCache } from './changeCache.ts'
-export { canSwitch, CommandCatalogue, type CommandListing, isSameSkill, toCommandId } from './commandCatalogue.ts'
+export {
+  canSwitch,
+  CommandCatalogue,
+  type CommandFile,
+  type CommandListing,
+  isSameSkill,
+  toCommandId,
+} from './commandCatalogue.ts'
 export { writeCommandText } from './commandText.ts'
 export { findFiles, type FoundFile } from './findFiles.ts'
 export type { FileReading } from './instructionFiles.ts'

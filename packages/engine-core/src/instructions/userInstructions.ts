@@ -1,5 +1,5 @@
 import type { SessionExtension } from '@loomdesk/engine-agents'
-import { type EngineLogger, isPathInside, leveledLog } from '@loomdesk/engine-shared'
+import { type EngineLogger, leveledLog } from '@loomdesk/engine-shared'
 import type { SkillsExecutor } from '../tools/index.ts'
 import { type Command, CommandCatalogue, findCommands, toCommandId } from './commandCatalogue.ts'
 import { loadResources, readCommandText, writeCommandText } from './commandText.ts'
@@ -15,7 +15,7 @@ interface SkillManifestEntry {
   id: string
   name: string
   description?: string
-  source: 'project' | 'user'
+  source: Command['source']
 }
 
 /** Finds the one command that a text begins with, and what is typed behind it. */
@@ -29,16 +29,24 @@ export function findTypedCommand(
   return command && others.length === 0 ? { command, typed } : undefined
 }
 
+interface UserInstructionsOptions {
+  /** The `.tarvo` folder in the person's home. */
+  homeDir: string
+  /** The folder of skills that come with the program. */
+  managedDirectory?: string | undefined
+  logger?: EngineLogger | undefined
+}
+
 /** What people and their projects tell the agents of the engine's own sessions: always, or behind a slash. */
 export class UserInstructions {
   readonly rules: RuleCatalogue
   readonly commands: CommandCatalogue
   readonly #logger: EngineLogger | undefined
 
-  constructor({ homeDir, logger }: { homeDir: string; logger?: EngineLogger | undefined }) {
+  constructor({ homeDir, managedDirectory, logger }: UserInstructionsOptions) {
     const home = { homeDir, isIsolated: () => false }
     this.rules = new RuleCatalogue(home)
-    this.commands = new CommandCatalogue({ ...home, builtinIds: new Set() })
+    this.commands = new CommandCatalogue({ ...home, managedDirectory, builtinIds: new Set() })
     this.#logger = logger
   }
 
@@ -78,9 +86,8 @@ export class UserInstructions {
   getPromptManifest(folder: string, { budgetChars = PROMPT_BUDGET_CHARS } = {}): SkillManifestEntry[] {
     const entries: SkillManifestEntry[] = []
     let chars = 0
-    for (const { id, name, description, disabled, realPath } of this.commands.list(folder).skills) {
+    for (const { id, name, description, disabled, source } of this.commands.list(folder).skills) {
       if (disabled) continue
-      const source = isPathInside(folder, realPath) ? 'project' : 'user'
       const entry: SkillManifestEntry = { id, name, ...(description && { description }), source }
       chars += JSON.stringify(entry).length
       if (chars > budgetChars) break

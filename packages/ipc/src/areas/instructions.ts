@@ -12,6 +12,8 @@ export interface InstructionSource {
   path: string
   /** The project brings it, in place of the person. */
   ofProject: boolean
+  /** It comes with the application. */
+  managed?: boolean
   disabled: boolean
   problem?: InstructionProblem
 }

@@ -17,7 +17,7 @@ interface SourceListProps<Source> {
   renderState(source: Source): ReactNode
 }
 
-/** Files with instructions, those of the project apart from the person's own. */
+/** Files with instructions, by who brings them. */
 export function SourceList<Source extends InstructionSource>({
   title,
   hint,
@@ -28,7 +28,8 @@ export function SourceList<Source extends InstructionSource>({
   const { t } = useTranslation()
   const origins = [
     { label: t('instructions.ofProject'), files: sources.filter(({ ofProject }) => ofProject) },
-    { label: t('instructions.own'), files: sources.filter(({ ofProject }) => !ofProject) },
+    { label: t('instructions.own'), files: sources.filter(({ ofProject, managed }) => !ofProject && !managed) },
+    { label: t('instructions.managed'), files: sources.filter(({ managed }) => managed) },
   ]
   return (
     <div>
