@@ -143,7 +143,17 @@ export class AppStore {
 
   #close(sessionId: string): void {
     this.#versionRefresh += 1
-    this.#dispatch({ type: 'session/removed', sessionId })
+    this.#dispatch({ type: 'session/removed', sessionId, nextSessionId: this.#findNext(sessionId) })
     this.#needs.forgetWriting(sessionId)
+  }
+
+  /** After a flowboard, people go on in its project. After other sessions, the list decides. */
+  #findNext(sessionId: string): string | undefined {
+    const { sessions } = this.getState()
+    const removed = sessions.find(({ id }) => id === sessionId)
+    if (removed?.role !== 'flowboard') return undefined
+    return sessions
+      .filter(({ projectId, role, archived }) => projectId === removed.projectId && role !== 'flowboard' && !archived)
+      .toSorted((a, b) => b.updatedAt - a.updatedAt)[0]?.id
   }
 }

@@ -352,6 +352,22 @@ describe('the list of sessions', () => {
     expect([ids()[0], store.getState().selectedSessionId]).toEqual(['a', 'a'])
   })
 
+  test('goes on in the same project after the conversation of a flowboard', async () => {
+    const inShop = { projectId: 'shop' }
+    const board = session('board', { ...inShop, role: 'flowboard' })
+    onMain = [
+      ...onMain,
+      board,
+      { ...board, id: 'other' },
+      session('old', inShop),
+      session('new', { ...inShop, updatedAt: 501 }),
+    ]
+    await store.refresh()
+    store.select('board')
+    closed('board')
+    expect(store.getState().selectedSessionId).toBe('new')
+  })
+
   test('leaves the mark of a finished turn unless its conversation is in sight', () => {
     store.select('a')
     finish('a')
