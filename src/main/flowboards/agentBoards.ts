@@ -23,20 +23,27 @@ interface BoardReference {
   flowboardId: string
 }
 
+/** Which agent calls: that of the session, or one that it has started. They share the boards, and not what they have read. */
+interface Caller {
+  sessionId: string
+}
+
 interface AgentChange<Result = unknown> {
   flowboard: ProjectFlowboard
   result: Result
   refused: RefusedFlowboardChange[]
 }
 
-/** What the agent has done to one board, and knows of it. */
+/** What the session's agents have done to one board, and what one of them knows of it. */
 interface BoardMemory {
   history: DiagramHistory
-  /** That of its last change. */
+  /** That of their last change. */
   revision?: number
-  /** As it has read the board whole, with its own changes since. */
+  /** Who has last begun to read the board. */
+  reader?: string
+  /** As the reader has read the board whole, with its own changes since. */
   known?: FlowboardDiagram
-  /** What it is reading in parts. */
+  /** What the reader reads in parts. */
   parts: readonly FlowboardDiagram[]
 }
 
@@ -70,14 +77,15 @@ export class AgentBoards {
   }
 
   /** The whole diagram, or one part of a large one. The parts belong together, whatever is drawn meanwhile. */
-  async read(board: BoardReference, part: number): Promise<string> {
+  async read(board: BoardReference, part: number, { sessionId: reader }: Caller): Promise<string> {
     const target = await this.#resolveBoard(board)
     const memory = this.#remember(target)
     if (part === 1) {
       const flowboard = (await this.#needs.boards.get(target.projectId, target.flowboardId)) ?? refuseMissing(target)
-      memory.parts = splitDiagram(flowboard.diagram)
+      const isFirst = memory.reader !== reader
+      Object.assign(memory, { reader, parts: splitDiagram(flowboard.diagram) }, isFirst && { known: undefined })
     }
-    const { parts } = memory
+    const parts = memory.reader === reader ? memory.parts : []
     const diagram = parts[part - 1]
     if (!diagram) throw new Error(`There is no part ${part}. Read the flowboard from part 1 on.`)
     if (part === parts.length) memory.known = joinParts(parts)
@@ -86,6 +94,7 @@ export class AgentBoards {
 
   async edit<Result>(
     board: BoardReference,
+    caller: Caller,
     edit: (diagram: FlowboardDiagram) => { diagram: FlowboardDiagram; result: Result },
   ): Promise<AgentChange<Result>> {
     const target = await this.#resolveBoard(board)
@@ -97,19 +106,20 @@ export class AgentBoards {
         memory.history.push(diagram)
         return edit(diagram)
       })
-      const { diagram: mine } = changed.flowboard
-      if (memory.known) memory.known = joinDiagrams({ base: before, mine, theirs: memory.known }).diagram
+      followOwnChange(memory, caller, before, changed.flowboard.diagram)
       return changed
     })
   }
 
   /** What others have drawn since the agent has read the board was not its to delete. */
-  async replace(board: BoardReference, proposal: FlowboardDiagram): Promise<AgentChange> {
+  async replace(board: BoardReference, caller: Caller, proposal: FlowboardDiagram): Promise<AgentChange> {
     const target = await this.#resolveBoard(board)
     const memory = this.#remember(target)
-    const { known } = memory
-    if (!known) throw new Error('Read the flowboard with flowboard_read first, with all of its parts.')
-    const changed = await this.edit(board, (diagram) => ({
+    const { known, reader } = memory
+    if (!known || reader !== caller.sessionId) {
+      throw new Error('Read the flowboard with flowboard_read first, with all of its parts.')
+    }
+    const changed = await this.edit(board, caller, (diagram) => ({
       diagram: joinDiagrams({ base: known, mine: proposal, theirs: diagram }).diagram,
       result: undefined,
     }))
@@ -118,7 +128,7 @@ export class AgentBoards {
   }
 
   /** Answers nothing when there is no such step. */
-  async step(board: BoardReference, step: 'undo' | 'redo'): Promise<AgentChange | undefined> {
+  async step(board: BoardReference, caller: Caller, step: 'undo' | 'redo'): Promise<AgentChange | undefined> {
     const target = await this.#resolveBoard(board)
     const memory = this.#remember(target)
     return memory.history.runTransaction(async () => {
@@ -131,7 +141,7 @@ export class AgentBoards {
       const diagram = memory.history[step](current)
       if (!diagram) return undefined
       const changed = await this.#change(target, revision, () => ({ diagram, result: undefined }))
-      if (memory.known) memory.known = changed.flowboard.diagram
+      followOwnChange(memory, caller, current, changed.flowboard.diagram)
       return changed
     })
   }
@@ -225,6 +235,17 @@ export class AgentBoards {
     this.#memories.set(key, memory)
     return memory
   }
+}
+
+/** What others have drawn meanwhile, the reader does not know from its own change. */
+function followOwnChange(
+  memory: BoardMemory,
+  { sessionId }: Caller,
+  base: FlowboardDiagram,
+  mine: FlowboardDiagram,
+): void {
+  if (!memory.known || memory.reader !== sessionId) return
+  memory.known = joinDiagrams({ base, mine, theirs: memory.known }).diagram
 }
 
 function refuseMissing({ flowboardId }: { flowboardId: string }): never {

@@ -26,14 +26,15 @@ async function openTools(session: Session = { id: 's', role: 'chat', projectId: 
     findProjectTitle: () => 'Shop',
   }
   const { tools } = createFlowboardTools(new AgentBoards(needs, session.id))
-  const call = async (name: string, input: object = {}) => {
+  const callAs = async (sessionId: string, name: string, input: object = {}) => {
     const tool = tools.find((candidate) => candidate.name === `flowboard_${name}`)!
-    return tool.execute({ flowboardId: 'b', ...input }, {} as Parameters<typeof tool.execute>[1])
+    return tool.execute({ flowboardId: 'b', ...input }, { sessionId, agentId: 'a', iteration: 1 })
   }
   return {
     session,
     store,
-    call,
+    callAs,
+    call: (name: string, input?: object) => callAs(session.id, name, input),
     read: async () => (await store.get('p', 'b'))!.diagram,
     editAsUser: (edit: Parameters<typeof store.change<undefined>>[3]) =>
       store.change('p', 'b', { source: 'user' }, edit),
@@ -114,6 +115,21 @@ test('an agent that replaces a large board deletes nothing that it has not read'
   expect((await read()).nodes).toHaveLength(600)
   await call('replace_diagram', { nodes: [], edges: [] })
   expect((await read()).nodes).toHaveLength(1)
+})
+
+test('an agent deletes nothing that only another agent of the conversation knows', async () => {
+  const { call, callAs, read } = await openTools()
+  await call('read')
+  await callAs('helper', 'create_node', { data: { label: 'New' } })
+  await call('create_node')
+  await call('undo')
+  await call('replace_diagram', { nodes: [], edges: [] })
+  expect(await read()).toMatchObject({ nodes: [{ data: { label: 'New' } }] })
+
+  await callAs('helper', 'read')
+  await expect(call('replace_diagram', { nodes: [], edges: [] })).rejects.toThrow('Read the flowboard')
+  await callAs('helper', 'replace_diagram', { nodes: [], edges: [] })
+  expect(await read()).toMatchObject({ nodes: [] })
 })
 
 test.each<[string, Session, string, object, string]>([

@@ -100,8 +100,8 @@ export function createFlowboardTools(boards: AgentBoards): SessionToolFamily {
       inputSchema,
       declaration: writing,
       maxRetries: 0,
-      async execute(input) {
-        const { result, refused } = await boards.edit(input, (diagram) => edit(diagram, input))
+      async execute(input, caller) {
+        const { result, refused } = await boards.edit(input, caller, (diagram) => edit(diagram, input))
         return withRefusals(describe(result, input), refused)
       },
     })
@@ -114,8 +114,8 @@ export function createFlowboardTools(boards: AgentBoards): SessionToolFamily {
       inputSchema: BoardInput,
       declaration: writing,
       maxRetries: 0,
-      async execute(input) {
-        const answer = await boards.step(input, step)
+      async execute(input, caller) {
+        const answer = await boards.step(input, caller, step)
         if (answer === undefined) return step === 'undo' ? NO_CHANGE_YET : 'Nothing to redo on this flowboard.'
         const { nodes, edges } = answer.flowboard.diagram
         return withRefusals(`${done}: ${nodes.length} nodo(s), ${edges.length} conexión(es).`, answer.refused)
@@ -149,7 +149,7 @@ export function createFlowboardTools(boards: AgentBoards): SessionToolFamily {
           'Read the boxes (nodes) and arrows (edges) of a flowboard. A large one comes in several parts: read them all before you replace its diagram.',
         inputSchema: BoardInput.extend({ part: z.int().positive().default(1) }),
         declaration: reading,
-        execute: (input) => boards.read(input, input.part),
+        execute: (input, caller) => boards.read(input, input.part, caller),
       }),
       defineEdit(
         'flowboard_create_node',
@@ -212,8 +212,8 @@ export function createFlowboardTools(boards: AgentBoards): SessionToolFamily {
         inputSchema: BoardInput.extend({ nodes: z.array(FlowboardNodeSchema), edges: z.array(FlowboardEdgeSchema) }),
         declaration: writing,
         maxRetries: 0,
-        async execute({ nodes, edges, ...board }) {
-          const { flowboard, refused } = await boards.replace(board, { nodes, edges })
+        async execute({ nodes, edges, ...board }, caller) {
+          const { flowboard, refused } = await boards.replace(board, caller, { nodes, edges })
           const { diagram } = flowboard
           const count = `${diagram.nodes.length} nodo(s), ${diagram.edges.length} conexión(es)`
           return withRefusals(`Diagrama guardado: ${count}.`, refused)
