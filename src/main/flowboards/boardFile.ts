@@ -36,6 +36,8 @@ export interface Board {
   /** Oldest first. They never change, and each write repeats nearly all: so they stay as they are written. */
   revisions: readonly StoredRevision[]
   latest: FlowboardRevision
+  /** The latest diagram as it is written, with what only a later version knows. Absent until it is needed. */
+  written?: unknown
 }
 
 interface StoredRevision {
@@ -99,10 +101,10 @@ export function readRevision(bytes: Buffer): FlowboardRevision {
 }
 
 export function addRevision(board: Board, head: BoardHead, revision: FlowboardRevision): Board {
-  const before = JSON.parse(board.revisions.at(-1)!.bytes.toString()) as { diagram: unknown }
-  const stored = { ...revision, diagram: keepUnknownFields(before.diagram, revision.diagram) }
-  const [first, ...later] = [...board.revisions, { timestamp: revision.timestamp, bytes: toBytes(stored) }]
-  return { head, revisions: [first, ...later.slice(-KEPT_REVISIONS)], latest: revision }
+  const written = keepUnknownFields(board.written ?? readWritten(board), revision.diagram)
+  const bytes = toBytes({ ...revision, diagram: written })
+  const [first, ...later] = [...board.revisions, { timestamp: revision.timestamp, bytes }]
+  return { head, revisions: [first, ...later.slice(-KEPT_REVISIONS)], latest: revision, written }
 }
 
 const REVISIONS = Buffer.from(',\n  "revisions": [\n')
@@ -111,7 +113,12 @@ const COMMA = Buffer.from(',\n')
 const END = Buffer.from('\n  ]\n}')
 
 function toBytes(revision: object): Buffer {
-  return Buffer.from(`    ${JSON.stringify(revision, null, 2).replaceAll('\n', '\n    ')}`)
+  // The lists around it bring its indentation.
+  return Buffer.from(JSON.stringify([[revision]], null, 2).slice('[\n  [\n'.length, -'\n  ]\n]'.length))
+}
+
+function readWritten({ revisions }: Board): unknown {
+  return (JSON.parse(revisions.at(-1)!.bytes.toString()) as { diagram: unknown }).diagram
 }
 
 /** Boxes and lines keep what a later version has written into them. */

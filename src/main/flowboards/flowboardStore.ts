@@ -211,21 +211,21 @@ export class FlowboardStore {
         return staged
       }
       if (isStaged) throw new Error(`Flowboard ${flowboardId} already has a staged deletion.`)
-      renameDurably(path, stagedPath(path))
+      await renameDurably(path, stagedPath(path))
       return staged
     })
   }
 
   async restoreDelete({ projectId, flowboardId }: StagedFlowboard): Promise<void> {
     const path = this.#pathOf(projectId, flowboardId)
-    await this.#lock(path, () => {
+    await this.#lock(path, async () => {
       const [isThere, staged] = [existsSync(path), statSync(stagedPath(path), { throwIfNoEntry: false })]
       if (isThere && !staged) return
       const refusal = `Cannot restore staged Flowboard ${flowboardId}`
       if (isThere) throw new Error(`${refusal}: canonical file also exists.`)
       if (!staged) throw new Error(`${refusal}: tombstone is missing.`)
-      if (staged.size === 0) removeDurably(stagedPath(path))
-      else renameDurably(stagedPath(path), path)
+      if (staged.size === 0) await removeDurably(stagedPath(path))
+      else await renameDurably(stagedPath(path), path)
     })
   }
 
@@ -348,7 +348,7 @@ export class FlowboardStore {
   /** The copies of damaged files stay. A mark says that nobody misses the board itself. */
   async #removeFile(path: string, file: string): Promise<true> {
     if (findLastCopy(path) !== undefined) await replaceFile(deletedPath(path), [])
-    removeDurably(file)
+    await removeDurably(file)
     this.#boards.delete(path)
     this.#summaries.delete(path)
     return true

@@ -6,7 +6,6 @@ import {
   removeHalfWrittenFiles,
   removeQuietly,
   renameOver,
-  syncDirectory,
   temporaryPath,
 } from '@loomdesk/engine-shared/storage'
 
@@ -32,7 +31,7 @@ export async function replaceFile(path: string, pieces: readonly Uint8Array[]): 
     removeQuietly(temporary)
     throw error
   }
-  flushNames(folder)
+  await flushNames(folder)
 }
 
 /** In one step, and without a copy of them all, which takes longer than to write them. */
@@ -50,21 +49,24 @@ async function writePieces(file: FileHandle, pieces: readonly Uint8Array[]): Pro
 }
 
 /** Gives a file another name in the same folder, for good. */
-export function renameDurably(from: string, to: string): void {
+export async function renameDurably(from: string, to: string): Promise<void> {
   renameOver(from, to)
-  flushNames(dirname(to))
+  await flushNames(dirname(to))
 }
 
-export function removeDurably(path: string): void {
+export async function removeDurably(path: string): Promise<void> {
   rmSync(path)
-  flushNames(dirname(path))
+  await flushNames(dirname(path))
 }
 
 /** By now the change is made. Who heard of a failure would make it a second time. */
-function flushNames(folder: string): void {
+async function flushNames(folder: string): Promise<void> {
+  // Windows cannot open a directory as a file.
+  if (process.platform === 'win32') return
   for (let attempt = 1; attempt <= 2; attempt++) {
     try {
-      syncDirectory(folder)
+      const names = await open(folder, 'r')
+      await names.sync().finally(() => names.close())
       return
     } catch {
       // A second attempt usually helps. Else a power failure could still bring back the old state.
