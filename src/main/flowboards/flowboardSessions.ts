@@ -3,9 +3,16 @@ import { formatError } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
 import type { FlowboardDiagram, FlowboardList, ProjectFlowboard } from '@loomdesk/ipc/areas/flowboard'
 import { language } from '@loomdesk/ipc/areas/system'
+import { z } from 'zod'
 import { ProjectDeletionJournals } from '../projects/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import { readSessionDeletionJournal, type SessionManager, type SessionModule } from '../sessions/index.ts'
+import {
+  cleanupClaimSchema,
+  isAbandoned,
+  readSessionDeletionJournal,
+  type SessionManager,
+  type SessionModule,
+} from '../sessions/index.ts'
 import { finishEarlierDeletions } from './earlierDeletions.ts'
 import type { FlowboardChange, FlowboardStore } from './flowboardStore.ts'
 
@@ -30,6 +37,13 @@ interface NewFlowboard extends ConversationPlace {
   summary: string
 }
 
+/** What other versions note at a conversation that lacks its first message. */
+const PendingMessageSchema = z.object({
+  flowboardSeeded: z.literal(false),
+  flowboardRequestSummary: z.string().min(1).optional(),
+  flowboardSeedClaim: cleanupClaimSchema.optional(),
+})
+
 /** Keeps each board together with its conversation, which has the same id and title. */
 export class FlowboardSessions {
   readonly #needs: Needs
@@ -45,6 +59,7 @@ export class FlowboardSessions {
   /** The board's part in the life of its conversation. */
   createSessionModule(): SessionModule {
     return {
+      recover: () => this.#writeFirstMessages(),
       extensions: (sessionId) => {
         if (this.#needs.sessions.store.rawRecord(sessionId)?.role !== 'flowboard') return []
         const content = describeOwnBoard(sessionId)
@@ -80,8 +95,11 @@ export class FlowboardSessions {
     const flowboardId = randomUUID()
     this.#beingCreated.add(flowboardId)
     try {
-      const flowboard = await store.create(projectId, title.trim(), { flowboardId, pendingSummary: summary })
-      await this.#createConversation(projectId, flowboardId, place)
+      const flowboard = await store.create(projectId, title.trim(), {
+        flowboardId,
+        pendingSummary: summary,
+        createConversation: (board) => this.#createConversation(projectId, flowboardId, place, board),
+      })
       this.#announce(flowboard, 'created')
       return flowboard
     } catch (error) {
@@ -105,7 +123,8 @@ export class FlowboardSessions {
     const place = lonely.length > 0 && (await findPlace())
     if (!place) return
     for (const flowboard of lonely) {
-      await this.#createConversation(projectId, flowboard.id, place)
+      const { id } = flowboard
+      await store.complete(projectId, id, (board) => this.#createConversation(projectId, id, place, board))
       this.#announce(flowboard, 'created')
     }
   }
@@ -185,18 +204,47 @@ export class FlowboardSessions {
     }
   }
 
-  async #createConversation(projectId: string, flowboardId: string, place: ConversationPlace): Promise<void> {
+  async #createConversation(
+    projectId: string,
+    flowboardId: string,
+    place: ConversationPlace,
+    { title, pendingSummary }: { title: string; pendingSummary?: string },
+  ): Promise<void> {
     const { creation, engine, store } = this.#needs.sessions
-    await this.#needs.store.complete(projectId, flowboardId, async ({ title, pendingSummary }) => {
-      store.refreshSessionsFromDisk()
-      // Another process may have been faster, and somebody may have written there already.
-      if (store.rawRecord(flowboardId)) return
-      const draft = creation.draft({ ...place, kind: 'session', sessionId: flowboardId, projectId, title })
-      const content = pendingSummary ?? this.#describeLegacyBoard(title)
-      await engine.engine.replaceMessages(flowboardId, [{ id: randomUUID(), role: 'user', content }])
-      const metadata = { createdBy: 'flowboard', flowboardSeeded: true }
-      creation.add({ ...draft, role: 'flowboard', metadata })
-    })
+    store.refreshSessionsFromDisk()
+    // Another process may have been faster, and somebody may have written there already.
+    if (store.rawRecord(flowboardId)) return
+    const draft = creation.draft({ ...place, kind: 'session', sessionId: flowboardId, projectId, title })
+    const content = pendingSummary ?? this.#describeLegacyBoard(title)
+    await engine.engine.replaceMessages(flowboardId, [{ id: randomUUID(), role: 'user', content }])
+    const metadata = { createdBy: 'flowboard', flowboardSeeded: true }
+    creation.add({ ...draft, role: 'flowboard', metadata })
+  }
+
+  /** Other versions write the first message after the conversation, and may have been interrupted before that. */
+  async #writeFirstMessages(): Promise<void> {
+    const { log, sessions, store } = this.#needs
+    for (const { id, role, projectId, metadata } of sessions.store.records()) {
+      const { success, data } = PendingMessageSchema.safeParse(metadata)
+      if (!success || role !== 'flowboard' || projectId === undefined) continue
+      // A process of that version is still about to write it.
+      if (data.flowboardSeedClaim && !isAbandoned(data.flowboardSeedClaim)) continue
+      try {
+        await store.complete(projectId, id, async ({ title, pendingSummary }) => {
+          const { engine } = sessions.engine
+          const content = data.flowboardRequestSummary ?? pendingSummary ?? this.#describeLegacyBoard(title)
+          if ((await engine.readMessages(id)).length === 0) {
+            await engine.replaceMessages(id, [{ id: randomUUID(), role: 'user', content }])
+          }
+          sessions.changes.update(id, ({ metadata: newest, updatedAt }) => {
+            const { flowboardRequestSummary: _request, flowboardSeedClaim: _claim, ...others } = newest ?? {}
+            return { metadata: { ...others, flowboardSeeded: true }, updatedAt }
+          })
+        })
+      } catch (error) {
+        log.error({ err: error, sessionId: id }, 'The conversation of a flowboard has no first message yet')
+      }
+    }
   }
 
   async #takeBack(projectId: string, flowboardId: string, cause: unknown): Promise<void> {

@@ -257,6 +257,26 @@ test('after a crash, set-aside boards come back or go for good', async () => {
   expect(await store.recoverStagedDeletes('none', () => true)).toEqual({ restored: [], committed: [] })
 })
 
+test('a new board gets the conversation that was chosen for it, even if another process looks for one meanwhile', async () => {
+  const { store, reopen } = openStore()
+  const begun = Promise.withResolvers<void>()
+  const chosen = Promise.withResolvers<void>()
+  const conversations: string[] = []
+  const created = store.create('p', 'Board', {
+    flowboardId: 'b',
+    async createConversation() {
+      begun.resolve()
+      await chosen.promise
+      conversations.push('chosen')
+    },
+  })
+  await begun.promise
+  const other = reopen().complete('p', 'b', async () => void conversations.push('default'))
+  chosen.resolve()
+  await Promise.all([created, other])
+  expect(conversations).toEqual(['chosen', 'default'])
+})
+
 test('the request for a board waits in its file, and neither that nor the title makes a revision', async () => {
   const { store, reopen } = openStore()
   await store.create('p', 'Old', { flowboardId: 'b', pendingSummary: '  Draw it ' })

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { assertSafePathSegment } from '@loomdesk/engine-shared'
 import {
+  createDurableDirectory,
   hasErrorCode,
   NewerFileError,
   readJsonPreservingCorrupt,
@@ -50,6 +51,15 @@ export interface FlowboardChange {
   reason?: string
   /** The change is refused when the board has another one by now. */
   expectedRevision?: number
+}
+
+type CreateConversation = (board: { title: string; pendingSummary?: string }) => Promise<void>
+
+interface NewBoard {
+  flowboardId?: string
+  /** What it is created for. */
+  pendingSummary?: string
+  createConversation?: CreateConversation
 }
 
 /** Names a board that is set aside, to be deleted or put back. */
@@ -109,33 +119,32 @@ export class FlowboardStore {
     return board ? readRevisions(board) : []
   }
 
+  /** Nobody else can give the new board a conversation before this has done so. */
   async create(
     projectId: string,
     title: string,
-    { flowboardId = randomUUID(), pendingSummary }: { flowboardId?: string; pendingSummary?: string } = {},
+    { flowboardId = randomUUID(), pendingSummary, createConversation }: NewBoard = {},
   ): Promise<ProjectFlowboard> {
     const path = this.#pathOf(projectId, flowboardId)
     const pendingSessionSummary = pendingSummary?.trim()
     if (pendingSessionSummary === '') throw new Error('A pending Flowboard session summary cannot be empty.')
     const revision = { revision: 0, timestamp: this.#needs.now(), source: 'user', diagram: createEmptyDiagram() }
     const board = toBoard({ title, pendingSessionSummary, revisions: [revision] })
-    await this.#write(path, board)
-    return toFlowboard(projectId, flowboardId, board)
+    createDurableDirectory(this.#folderOf(projectId))
+    return this.#lock(path, async () => {
+      await this.#write(path, board)
+      if (createConversation) await this.#complete(path, board, createConversation)
+      return toFlowboard(projectId, flowboardId, board)
+    })
   }
 
   /**
    * Gives the board its conversation, which begins with what the board was created for. Only one process does so at a time, and
    * a repetition after a crash is harmless.
    */
-  async complete(
-    projectId: string,
-    flowboardId: string,
-    createConversation: (board: { title: string; pendingSummary?: string }) => Promise<void>,
-  ): Promise<void> {
-    const board = await this.#withBoard(projectId, flowboardId, async ({ head, ...rest }, path) => {
-      const { title, pendingSessionSummary, ...others } = head
-      await createConversation({ title, pendingSummary: pendingSessionSummary })
-      if (pendingSessionSummary !== undefined) await this.#write(path, { ...rest, head: { title, ...others } })
+  async complete(projectId: string, flowboardId: string, createConversation: CreateConversation): Promise<void> {
+    const board = await this.#withBoard(projectId, flowboardId, async (found, path) => {
+      await this.#complete(path, found, createConversation)
       return true
     })
     if (!board) throw new Error(`Cannot complete Flowboard ${flowboardId}: canonical file is missing.`)
@@ -261,6 +270,12 @@ export class FlowboardStore {
     // Whoever still writes to a board comes first, and finds none afterwards.
     for (const { id } of (await this.list(projectId)).flowboards) await this.delete(projectId, id)
     rmSync(folder, { recursive: true, force: true })
+  }
+
+  async #complete(path: string, { head, ...rest }: Board, createConversation: CreateConversation): Promise<void> {
+    const { title, pendingSessionSummary, ...others } = head
+    await createConversation({ title, pendingSummary: pendingSessionSummary })
+    if (pendingSessionSummary !== undefined) await this.#write(path, { ...rest, head: { title, ...others } })
   }
 
   #withBoard<T>(

@@ -119,6 +119,24 @@ test('a board whose creation was cut short has its conversation after the next s
   expect(await readTexts('cut')).toEqual(['Draw the till'])
 })
 
+test('a conversation that another version has left without its first message has it after the start', async () => {
+  const { invoke, restart, dataDir, flowboardId, readTexts, sessions } = await openBoard()
+  await sessions.engine.engine.replaceMessages(flowboardId, [])
+  await restart(() => {
+    const path = join(dataDir, 'sessions.json')
+    const file = JSON.parse(readFileSync(path, 'utf8')) as { sessions: object[] }
+    const metadata = { createdBy: 'flowboard', flowboardSeeded: false, flowboardRequestSummary: 'Draw it at last' }
+    writeFileSync(
+      path,
+      JSON.stringify({ ...file, sessions: file.sessions.map((session) => ({ ...session, metadata })) }),
+    )
+  })
+  await invoke('project:flowboardList', { projectId })
+  expect(await readTexts(flowboardId)).toEqual(['Draw it at last'])
+  await restart()
+  expect(await readTexts(flowboardId)).toEqual(['Draw it at last'])
+})
+
 test('what an earlier version has begun to delete is gone after the start, and a mere intention is dropped', async () => {
   const { invoke, restart, dataDir, folder, flowboardId: gone } = await openBoard()
   const request = { projectId, environmentId: 'local', title: 'Kept', request: 'Go on' }
