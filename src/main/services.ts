@@ -31,6 +31,7 @@ import { openMemory } from './memory/index.ts'
 import { openMonitors } from './monitors/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
 import { openPlans } from './plans/index.ts'
+import { openPreview } from './preview/index.ts'
 import { openProfiles } from './profiles/index.ts'
 import { openPlanLaunches, openProjectDeletions, openProjects } from './projects/index.ts'
 import { openProviders } from './providers/index.ts'
@@ -216,6 +217,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     vision: openVision(world),
     dictation: openDictation(world),
     remoteHosts,
+    // Its servers end with the application, which takes the jobs.
+    preview: openPreview({ ...world, jobs, pages: browser.pages }),
     jobs,
     monitors: openMonitors({ ...world, jobs, plans }),
     agents,

@@ -152,6 +152,11 @@ export function openBrowser({ sessions, registry, previews, artifactStore, deskt
     pages: desktop && manager,
     describePage: manager.describePage.bind(manager),
     guards: () => (desktop ? [{ path: desktop.views.folder, isSecret: true }] : []),
+    projectRemoval: {
+      name: 'preview_profile',
+      remove: (projectId: string) =>
+        desktop ? manager.revokePreviewProfile(projectId) : previews.cleanupProjectPreview(projectId),
+    },
     sessionModule: desktop ? sessionModule : { removal: sessionModule.removal! },
     async start() {
       const clearing = manager.clearLeftPreviews()

@@ -64,6 +64,22 @@ export class ConfigStore {
     await this.#write(setting, (config) => change(resolve(setting, config)))
   }
 
+  /** Finds the settings that nobody could declare, as their keys end with a name that a person has given. */
+  listKeys(prefix: string): string[] {
+    const config = this.#file.read()
+    const keys = Object.keys({ ...config, ...listImposedValues(config) })
+    return keys.filter((key) => key.startsWith(prefix) && key !== prefix)
+  }
+
+  /** Removes them all at once, whoever has chosen them. */
+  async removeKeys(prefix: string): Promise<void> {
+    if (this.listKeys(prefix).length === 0) return
+    await this.#file.mutate((config) => {
+      for (const key of Object.keys(config)) if (key.startsWith(prefix)) config[key] = undefined
+    })
+    this.#announce()
+  }
+
   async #write<Value>(
     setting: Setting<string, Value>,
     choose: (config: JsonObject) => Value | undefined | Promise<Value | undefined>,

@@ -69,6 +69,8 @@ export interface StartInput extends JobInput {
   env?: Record<string, string>
   timeoutMs?: number
   sandboxMode?: SandboxMode
+  /** For servers that stop at the end of their input. */
+  keepsInputOpen?: boolean
 }
 
 export interface RemoteStartInput extends JobInput {
@@ -130,7 +132,7 @@ export class BackgroundJobService {
     const known = this.#findKnown(input)
     if (known) return known
 
-    const { process, env, timeoutMs } = input
+    const { process, env, timeoutMs, keepsInputOpen } = input
     const { command, args } = process
     const root = input.internalAuthorizedCwdRoot ?? this.#needs.getFolder(input.sessionId)
     const cwd = validateWorkspaceCwd(input.cwd ?? root, root)
@@ -142,7 +144,7 @@ export class BackgroundJobService {
     const record = this.#describe(input, { kind: 'local', cwd, process: { command, args: args ?? [] }, timeoutMs })
     const { jobId } = record
     this.store.insertIfAbsent(record)
-    const spec = { executable: launch.executable, args: launch.args, cwd, timeoutMs }
+    const spec = { executable: launch.executable, args: launch.args, cwd, timeoutMs, keepsInputOpen }
     try {
       const pid = this.#local.launch(jobId, spec, launch.spawnOptions.env ?? {}, () => void this.#check(jobId))
       this.#follow(record)
@@ -232,7 +234,7 @@ export class BackgroundJobService {
     for (;;) {
       const record = this.getForSession(jobId, sessionId)
       signal?.throwIfAborted()
-      if (!isActive(record) || timeout.aborted) return record
+      if (!isActive(record) || timeout.aborted || this.#isClosed) return record
       await this.#nextChange(end)
     }
   }

@@ -19,6 +19,7 @@ export interface JobSpec {
   args: readonly string[]
   cwd?: string
   timeoutMs?: number
+  keepsInputOpen?: boolean
 }
 
 /** A sign of life, which differs each time. */

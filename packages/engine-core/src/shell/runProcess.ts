@@ -18,6 +18,8 @@ const TOGETHER_MS = 50
 export interface ProcessRequest extends Omit<LaunchRequest, 'stdio' | 'detached'> {
   /** What the process reads. Without it, its input is empty. */
   input?: string
+  /** Its input has no end, for servers that stop there. */
+  keepsInputOpen?: boolean
 }
 
 interface OutputSink {
@@ -78,7 +80,7 @@ export async function runProcess(
 }
 
 function startProcess(
-  { input, ...request }: ProcessRequest,
+  { input, keepsInputOpen, ...request }: ProcessRequest,
   pipe: OutputPipe | undefined,
   signal: AbortSignal,
 ): ChildProcess {
@@ -86,7 +88,7 @@ function startProcess(
   try {
     signal.throwIfAborted()
     // A session of its own: it can be ended as a whole, and the terminal of the application is out of its reach.
-    const stdio: StdioOptions = [input === undefined ? 'ignore' : 'pipe', output, output]
+    const stdio: StdioOptions = [input === undefined && !keepsInputOpen ? 'ignore' : 'pipe', output, output]
     const child = spawnPreparedProcess(reportToGuard(prepareProcessLaunch({ ...request, stdio, detached: true })))
     // It may end before it has read everything, or anything.
     if (input !== undefined) child.stdin?.on('error', () => {}).end(input)

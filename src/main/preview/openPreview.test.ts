@@ -1,0 +1,107 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setting } from '@loomdesk/ipc'
+import type { PreviewSettingsInput } from '@loomdesk/ipc/areas/preview'
+import { expect, test } from 'vitest'
+import { z } from 'zod'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import { StandInView } from '../../../test/support/standInView.ts'
+import { openTeam } from '../../../test/support/team.ts'
+
+async function openProjectWorld() {
+  const view = new StandInView()
+  const cleared: string[] = []
+  const views = {
+    open: async () => view,
+    clear: async (partition: string) => void cleared.push(partition),
+    list: () => [],
+    watchRequests: async () => {},
+    onDownload: () => () => {},
+  }
+  const world = await openAgentWorld(
+    { 'team.activeOrganization': 'team', 'permissions.bashDeny': ['git push'] },
+    { account: { id: 'ana', ask: openTeam().askAs('ana') }, browser: { views, sendPicture() {} } },
+  )
+  const { create, invoke, project } = world
+  const created = await invoke('project:create', {
+    organizationId: 'team',
+    title: 'Shop',
+    idea: 'Sell',
+    repoPath: project,
+  })
+  const projectId = created.ok ? created.project.id : ''
+  const sessionId = await create()
+  await invoke('session:attachToProject', { sessionId, projectId })
+  const change = (input: object) =>
+    invoke('preview:settings', { sessionId, projectId, ...input } as PreviewSettingsInput)
+  return { ...world, view, cleared, projectId, sessionId, change }
+}
+
+/** A server that says what stands in the copy in which it runs. */
+const SERVER = `
+const { readFileSync } = require('node:fs')
+const server = require('node:http').createServer((request, response) => response.end(readFileSync('heading.txt')))
+server.once('error', () => server.listen(process.argv[2], '127.0.0.1')).listen(process.argv[2], '::1')
+`
+const recipe = {
+  version: 1,
+  name: 'web',
+  command: process.execPath,
+  args: ['server.cjs', '${PORT}'],
+  portRange: { from: 24_183, to: 24_192 },
+  readiness: { urlPath: '/' },
+  cleanup: 'stop-job',
+}
+
+const run = (input: object) => ({ call: 'preview_run', input: { recipeName: 'web', ...input } })
+
+test('the recipes of a project are kept, and one that is damaged hides no other', async () => {
+  const { change, config, projectId, create, invoke } = await openProjectWorld()
+  const both = { ...recipe, name: 'api', port: 3000 }
+  await expect(change({ action: 'save', name: 'api', recipe: both })).rejects.toThrow('port and portRange together')
+  await change({ action: 'save', name: 'web', recipe })
+  await config.set(setting(`preview.recipes.${projectId}.api`, { schema: z.unknown() }), both)
+  const input = { sessionId: await create(), projectId, action: 'authenticate', enabled: true } as const
+  await expect(invoke('preview:settings', input)).rejects.toThrow('do not belong to this session project')
+  expect(await change({ action: 'read' })).toEqual({
+    projectId,
+    authenticatedBrowser: false,
+    recipes: [
+      { name: 'api', error: expect.stringContaining('port and portRange together') },
+      { name: 'web', recipe: { ...recipe, env: {} } },
+    ],
+  })
+  await change({ action: 'delete', name: 'web' })
+  await invoke('project:delete', { projectId, removeWorktreesOf: [] })
+  expect(config.listKeys('preview.')).toEqual([])
+})
+
+test('an agent runs the project by its recipe, and the person is asked about its command alone', async () => {
+  const { change, server, project, sessionId, ask, asked, events, invoke, view } = await openProjectWorld()
+  writeFileSync(join(project, 'server.cjs'), SERVER)
+  writeFileSync(join(project, 'heading.txt'), 'New')
+  await change({ action: 'save', name: 'web', recipe })
+  await change({ action: 'save', name: 'bad', recipe: { ...recipe, name: 'bad', command: 'git', args: ['push'] } })
+  server.play([
+    { call: 'tool_search', input: { name: 'preview_run', load: true } },
+    run({ recipeName: 'bad' }),
+    run({ browserProfile: 'authenticated-opt-in' }),
+    run({ verify: { enabled: false } }),
+    run({}),
+    'It runs.',
+  ])
+  await invoke('session:setMode', { sessionId, mode: 'auto' })
+  const turn = ask(sessionId, 'show it')
+  const requests = () => events.filter(({ kind }) => kind === 'approval-requested')
+  for (const index of [0, 1, 2]) {
+    await expect.poll(() => requests().length).toBeGreaterThan(index)
+    const { payload } = requests()[index] as { payload: { approvalId: string } }
+    expect(JSON.stringify(payload)).toContain('server.cjs')
+    await invoke('approval:resolve', { approvalId: payload.approvalId, sessionId, decision: 'allow' })
+  }
+  await turn
+  const told = JSON.stringify(asked().at(-1)?.body.messages)
+  expect(told).toMatch(/The user can allow that.*runtimeId.*already exists for session/s)
+  const [{ url }] = view.list('Page.navigate') as [{ url: string }]
+  expect(url).toMatch(/^http:\/\/localhost:241/)
+})

@@ -1,0 +1,1 @@
+export { StandInView } from '../../src/main/browser/standInView.fixture.ts'

@@ -1,0 +1,1 @@
+export { openTeam } from '../../src/main/projects/team.fixture.ts'
