@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { BrowserController } from './browserController.ts'
 import { BrowserManager } from './browserManager.ts'
 import { PasswordWatch } from './passwordWatch.ts'
-import { StandInView } from './standInView.fixture.ts'
+import { StandInView } from '../../../test/support/standInView.ts'
 import { TabProtection } from './tabProtection.ts'
 
 const url = 'https://example.com/'

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import type { AnswerPart, ModelRequest } from '../../../test/support/modelServer/index.ts'
 import type { World } from '../service/index.ts'
-import { StandInView } from './standInView.fixture.ts'
+import { StandInView, standInViews } from '../../../test/support/standInView.ts'
 
 const job = (name: string) => ({ call: 'background_job', input: { name, command: 'echo password=hunter2' } })
 
@@ -19,18 +19,12 @@ const callForJob =
 
 test('only a turn that begins with the skill of the application keeps evidence, and no secrets in it', async () => {
   const view = new StandInView()
-  const views = {
-    open: async () => view,
-    clear: async () => {},
-    watchRequests: async () => {},
-    onDownload: () => () => {},
-  }
   const opened = Promise.withResolvers<ToolArtifactStore>()
   const openMore = ({ artifactStore }: World) => {
     opened.resolve(artifactStore)
     return {}
   }
-  const world = await openAgentWorld({}, { browser: { views, sendPicture() {} }, openMore })
+  const world = await openAgentWorld({}, { browser: { views: standInViews(view), sendPicture() {} }, openMore })
   const { project, server, create, ask, asked } = world
   const store = await opened.promise
   const readEvidence = async (sessionId: string) => {

@@ -1,6 +1,6 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { PagePictures } from './pagePictures.ts'
-import { StandInView } from './standInView.fixture.ts'
+import { StandInView } from '../../../test/support/standInView.ts'
 
 const sent: string[] = []
 let pictures: PagePictures

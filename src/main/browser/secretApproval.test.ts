@@ -1,19 +1,11 @@
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
-import { StandInView } from './standInView.fixture.ts'
+import { StandInView, standInViews } from '../../../test/support/standInView.ts'
 
 async function openPage(url: string) {
   const view = new StandInView()
   view.url = url
-  const views = {
-    folder: '/partitions',
-    open: async () => view,
-    clear: async () => {},
-    list: () => [],
-    watchRequests: async () => {},
-    onDownload: () => () => {},
-  }
-  const world = await openAgentWorld({}, { browser: { views, sendPicture() {} } })
+  const world = await openAgentWorld({}, { browser: { views: standInViews(view), sendPicture() {} } })
   await world.invoke('vault:create', { password: 'the password of the vault' })
   return { ...world, view }
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { BrowserController } from './browserController.ts'
 import { PasswordWatch } from './passwordWatch.ts'
 import { loginWithSecret, typeSecret } from './secretEntry.ts'
-import { StandInView } from './standInView.fixture.ts'
+import { StandInView } from '../../../test/support/standInView.ts'
 import { TabProtection } from './tabProtection.ts'
 
 const value = 'correct horse'

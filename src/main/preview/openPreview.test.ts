@@ -5,19 +5,13 @@ import type { PreviewSettingsInput } from '@loomdesk/ipc/areas/preview'
 import { expect, test } from 'vitest'
 import { z } from 'zod'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
-import { StandInView } from '../../../test/support/standInView.ts'
+import { StandInView, standInViews } from '../../../test/support/standInView.ts'
 import { openTeam } from '../../../test/support/team.ts'
 
 async function openProjectWorld() {
   const view = new StandInView()
   const cleared: string[] = []
-  const views = {
-    open: async () => view,
-    clear: async (partition: string) => void cleared.push(partition),
-    list: () => [],
-    watchRequests: async () => {},
-    onDownload: () => () => {},
-  }
+  const views = { ...standInViews(view), clear: async (partition: string) => void cleared.push(partition) }
   const world = await openAgentWorld(
     { 'team.activeOrganization': 'team', 'permissions.bashDeny': ['git push'] },
     { account: { id: 'ana', ask: openTeam().askAs('ana') }, browser: { views, sendPicture() {} } },
