@@ -67,6 +67,18 @@ test('a board is created with a conversation that begins with the request, and b
   expect(await readTitle()).toEqual(['Till'])
 })
 
+test('the conversation of a board cannot leave it', async () => {
+  const { invoke, flowboardId: sessionId } = await openBoard()
+  const ways = [
+    invoke('session:detachFromProject', { sessionId }),
+    invoke('session:attachToProject', { sessionId, projectId }),
+    invoke('session:setRole', { sessionId, role: 'chat' }),
+    invoke('session:archive', { sessionId, archived: true }),
+  ]
+  const refusal = { status: 'rejected', reason: { message: expect.stringMatching(/A Flowboard session cannot/) } }
+  expect(await Promise.allSettled(ways)).toMatchObject(ways.map(() => refusal))
+})
+
 test('a save to an older revision or to a deleted board changes nothing, and says why', async () => {
   const { invoke, flowboardId, events, folder } = await openBoard()
   const save = (baseRevision: number) =>

@@ -30,6 +30,7 @@ export class ProjectMembership {
       // Not into a project that is being deleted.
       this.#journals.withProjectTransaction(projectId, () =>
         sessions.changes.update(sessionId, (newest) => {
+          if (newest.role === 'flowboard') throw new Error('A Flowboard session cannot be attached to another project.')
           if (newest.projectId === undefined) return { projectId }
           throw localizedError('Esta conversación ya es de un proyecto.', 'project.alreadyAttached')
         }),
@@ -61,6 +62,7 @@ export class ProjectMembership {
       throw localizedError(`Session ${sessionId} is being deleted.`, 'sessionRefusal.beingDeleted')
     }
     this.#needs.sessions.changes.update(sessionId, ({ role, ...newest }) => {
+      if (role === 'flowboard') throw new Error('A Flowboard session cannot be detached from its project.')
       if (newest.projectId !== projectId) {
         throw new Error(`Session ${sessionId} changed project before it could be detached safely.`)
       }
