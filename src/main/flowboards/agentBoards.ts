@@ -5,7 +5,7 @@ import type { RefusedFlowboardChange } from '../../shared/flowboards/flowboardPi
 import { joinDiagrams } from '../../shared/flowboards/joinDiagrams.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import type { FlowboardSessions } from './flowboardSessions.ts'
-import { FlowboardRevisionConflictError } from './flowboardStore.ts'
+import { FlowboardRevisionConflictError, parseDiagram } from './flowboardStore.ts'
 
 interface Needs {
   sessions: { store: Pick<SessionManager['store'], 'records' | 'requireRecord'> }
@@ -119,6 +119,8 @@ export class AgentBoards {
     if (!known || reader !== caller.sessionId) {
       throw new Error('Read the flowboard with flowboard_read first, with all of its parts.')
     }
+    // Joined, the diagram would lack the lines that lead nowhere, and the agent would not know.
+    parseDiagram(proposal)
     const changed = await this.edit(board, caller, (diagram) => ({
       diagram: joinDiagrams({ base: known, mine: proposal, theirs: diagram }).diagram,
       result: undefined,

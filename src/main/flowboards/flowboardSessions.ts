@@ -144,6 +144,7 @@ export class FlowboardSessions {
   }
 
   async rename(projectId: string, flowboardId: string, title: string): Promise<ProjectFlowboard | undefined> {
+    this.#projectDeletions.assertProjectNotDeleting(projectId)
     const { store, sessions } = this.#needs
     const before = await this.get(projectId, flowboardId)
     const renamed = before && (await store.rename(projectId, flowboardId, title))

@@ -445,14 +445,19 @@ async function readRevisions({ revisions }: Board): Promise<FlowboardRevision[]>
 
 /** Refuses what nobody could draw. But what a later version has drawn may stay, and come back from an earlier revision. */
 async function checkDiagram(board: Board, diagram: FlowboardDiagram): Promise<FlowboardDiagram> {
-  const { data, error } = FlowboardDiagramSchema.safeParse(diagram)
-  if (!data) throw new Error(`This is no diagram: ${z.prettifyError(error)}`, { cause: error })
+  const data = parseDiagram(diagram)
   const known = new Set(findUnknownValues(board.latest.diagram))
   const unknown = findUnknownValues(data).filter((value) => !known.has(value))
   if (unknown.length === 0) return data
   const earlier = new Set((await readRevisions(board)).flatMap((revision) => findUnknownValues(revision.diagram)))
   const refused = unknown.filter((value) => !earlier.has(value))
   if (refused.length > 0) throw new Error(`Flowboards cannot have this: ${refused.join(', ')}`)
+  return data
+}
+
+export function parseDiagram(diagram: unknown): FlowboardDiagram {
+  const { data, error } = FlowboardDiagramSchema.safeParse(diagram)
+  if (!data) throw new Error(`This is no diagram: ${z.prettifyError(error)}`, { cause: error })
   return data
 }
 

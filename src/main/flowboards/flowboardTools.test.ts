@@ -111,6 +111,8 @@ test('an agent that replaces a large board deletes nothing that it has not read'
     if (part === 1) await draw(1)
   }
   expect(nodes).toHaveLength(600)
+  const edges = [{ id: 'e', source: 'nowhere', target: 'nowhere' }]
+  await expect(call('replace_diagram', { nodes, edges })).rejects.toThrow('no box with the id "nowhere"')
   await call('replace_diagram', { nodes: nodes.slice(1), edges: [] })
   expect((await read()).nodes).toHaveLength(600)
   await call('replace_diagram', { nodes: [], edges: [] })
