@@ -54,6 +54,12 @@ test.each<[string, Change, Change, object, object, object]>([
   expect(joinDiagrams({ ...versions, prefer: 'theirs' }).diagram).toMatchObject(ifTheirs)
 })
 
+test('a new box behind the others stays there when somebody else draws at once', () => {
+  const mine = apply(board, add('frame'), (diagram) => sendToBack(diagram, 'frame'))
+  const { diagram } = joinDiagrams({ base: board, mine, theirs: apply(board, add('t')) })
+  expect(diagram.nodes.map(({ id }) => id)).toEqual(['frame', 'a', 'b', 'c', 't'])
+})
+
 test('a step is taken back without what others have drawn since', () => {
   const after = apply(board, set('a', { position: at(9) }), remove('c'), (diagram) => sendToBack(diagram, 'b'))
   const latest = apply(after, add('new'), set('a', { data: { fill: 'red' } }))

@@ -118,7 +118,7 @@ function isChanged<Kind extends FlowboardKind>(
 /** Who has changed the order decides on it, and what only the other side has comes last. */
 function orderIds(base: readonly string[], mine: readonly string[], theirs: readonly string[]): string[] {
   const [known, own] = [new Set(base), new Set(mine)]
-  const [before, after] = [base.filter((id) => own.has(id)), mine.filter((id) => known.has(id))]
-  const isReordered = before.some((id, index) => id !== after[index])
+  const untouched = [...base.filter((id) => own.has(id)), ...mine.filter((id) => !known.has(id))]
+  const isReordered = untouched.some((id, index) => id !== mine[index])
   return [...new Set(isReordered ? [...mine, ...theirs] : [...theirs, ...mine])]
 }
