@@ -45,6 +45,27 @@ const kinds = {
     },
     list: async ({ ask }) => (await listProjects(ask)).map(({ title }) => title),
   },
+  flowboard: {
+    make: ({ ask, projectId }, title) =>
+      ask('project:flowboardCreate', { projectId, environmentId: 'local', title, request: title }).then(requireSuccess),
+    remove: async ({ ask, projectId }, name) => {
+      const { flowboards } = requireSuccess(await ask('project:flowboardList', { projectId }))
+      const flowboard = flowboards.find(({ title }) => title === name)
+      if (flowboard) requireSuccess(await ask('project:flowboardDelete', { projectId, flowboardId: flowboard.id }))
+    },
+    list: async ({ ask, projectId }) => {
+      const { flowboards } = requireSuccess(await ask('project:flowboardList', { projectId }))
+      const conversations = (await ask('session:list')).filter(({ role }) => role === 'flowboard')
+      const [boardIds, conversationIds] = [flowboards, conversations].map((all) => new Set(all.map(({ id }) => id)))
+      // A board without its conversation is as wrong as two, and so is a conversation without its board.
+      const halves = [...flowboards, ...conversations].filter(
+        ({ id }) => !boardIds!.has(id) || !conversationIds!.has(id),
+      )
+      return [...flowboards, ...conversations.filter(({ id }) => !boardIds!.has(id)), ...halves].map(
+        ({ title }) => title,
+      )
+    },
+  },
   note: {
     make: ({ ask, sessionId }, text) => ask('projectMemory:create', { sessionId, kind: 'fact', text }),
     list: async ({ ask, sessionId }) => (await ask('projectMemory:list', { sessionId })).map(({ text }) => text),

@@ -353,7 +353,8 @@ export class RoughWork {
   }
 
   async #checkSessions(): Promise<string[]> {
-    const sessions = await this.#ask('session:list', { includeArchived: true })
+    const all = await this.#ask('session:list', { includeArchived: true })
+    const sessions = all.filter(({ role }) => role !== 'flowboard')
     const listed = new Set(sessions.map(({ id }) => id))
     const faults = [...this.#sessions]
       .filter(([id, state]) => state !== 'being deleted' && listed.has(id) !== (state === 'there'))
