@@ -1,6 +1,6 @@
-import { rmSync } from 'node:fs'
-import { type FileHandle, open } from 'node:fs/promises'
+import { closeSync, fsync, openSync, rmSync, writev } from 'node:fs'
 import { dirname } from 'node:path'
+import { promisify } from 'node:util'
 import {
   createDurableDirectory,
   removeHalfWrittenFiles,
@@ -8,6 +8,10 @@ import {
   renameOver,
   temporaryPath,
 } from '@loomdesk/engine-shared/storage'
+
+// Only these take long. To open and close a file in another thread costs more than it spares.
+const flush = promisify(fsync)
+const write = promisify(writev)
 
 /**
  * Replaces a large file in one step, while others go on. It fails exactly when the file still has its old contents. Call it
@@ -19,12 +23,12 @@ export async function replaceFile(path: string, pieces: readonly Uint8Array[]): 
   removeHalfWrittenFiles(folder)
   const temporary = temporaryPath(path)
   try {
-    const file = await open(temporary, 'wx', 0o600)
+    const file = openSync(temporary, 'wx', 0o600)
     try {
       await writePieces(file, pieces)
-      await file.sync()
+      await flush(file)
     } finally {
-      await file.close()
+      closeSync(file)
     }
     renameOver(temporary, path)
   } catch (error) {
@@ -35,10 +39,10 @@ export async function replaceFile(path: string, pieces: readonly Uint8Array[]): 
 }
 
 /** In one step, and without a copy of them all, which takes longer than to write them. */
-async function writePieces(file: FileHandle, pieces: readonly Uint8Array[]): Promise<void> {
+async function writePieces(file: number, pieces: readonly Uint8Array[]): Promise<void> {
   let left = pieces
   while (left.length > 0) {
-    let { bytesWritten } = await file.writev(left)
+    let { bytesWritten } = await write(file, left)
     // The system may take only a part of them.
     left = left.flatMap((piece) => {
       const rest = piece.subarray(bytesWritten)
@@ -65,8 +69,8 @@ async function flushNames(folder: string): Promise<void> {
   if (process.platform === 'win32') return
   for (let attempt = 1; attempt <= 2; attempt++) {
     try {
-      const names = await open(folder, 'r')
-      await names.sync().finally(() => names.close())
+      const names = openSync(folder, 'r')
+      await flush(names).finally(() => closeSync(names))
       return
     } catch {
       // A second attempt usually helps. Else a power failure could still bring back the old state.
