@@ -12,8 +12,8 @@ interface Needs {
   boards: FlowboardSessions
   /** Fails for a project that the signed-in account may not work with. */
   requireAccess(projectId: string): Promise<void>
-  /** Where the agents of the project's boards work. */
-  findFolder(projectId: string): Promise<string>
+  /** Shows the folder where the agents of the project's boards work, and answers its path. */
+  openFolder(projectId: string): Promise<string>
   /** As far as it is known on this computer. */
   findProjectTitle(projectId: string): string | undefined
 }
@@ -154,7 +154,7 @@ export class AgentBoards {
     if (owned !== undefined)
       throw new Error(`Dedicated Flowboard session ${owned} cannot create a different Flowboard.`)
     const target = await this.#resolveProject(projectId)
-    const projectPath = await this.#needs.findFolder(target)
+    const projectPath = await this.#needs.openFolder(target)
     const { environmentId, mode, providerId, modelId } = this.#needs.sessions.store.requireRecord(this.#sessionId)
     const place = { projectPath, environmentId, mode, providerId, modelId }
     return this.#needs.boards.create({ projectId: target, title, summary, ...place })

@@ -22,7 +22,7 @@ async function openTools(session: Session = { id: 's', role: 'chat', projectId: 
     sessions,
     boards,
     requireAccess: async () => {},
-    findFolder: async () => '/work',
+    openFolder: async () => '/work',
     findProjectTitle: () => 'Shop',
   }
   const { tools } = createFlowboardTools(new AgentBoards(needs, session.id))

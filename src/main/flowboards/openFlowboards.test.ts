@@ -194,9 +194,10 @@ test('the agent of a board knows what it is for, and draws on it', async () => {
 })
 
 test('a board that an agent creates works as that agent does, with the same model and rights', async () => {
-  const { invoke, create, ask, server } = await openBoard()
+  const { invoke, create, ask, server, project } = await openBoard()
   const sessionId = await create('yolo')
   await invoke('session:attachToProject', { sessionId, projectId })
+  await invoke('folder:remove', { path: project })
   const board = { title: 'Till', summary: 'Draw the till' }
   server.play({
     draw: [
@@ -209,6 +210,7 @@ test('a board that an agent creates works as that agent does, with the same mode
   const { mode, modelId, environmentId } = (await invoke('session:get', { sessionId }))!
   const created = (await invoke('session:list')).find(({ title }) => title === 'Till')
   expect(created).toMatchObject({ role: 'flowboard', projectId, mode, modelId, environmentId })
+  expect(JSON.stringify(await invoke('folder:list'))).toContain(project)
 })
 
 test('without a network people work on the boards that they had, until the service has said no', async () => {

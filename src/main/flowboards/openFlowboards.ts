@@ -31,11 +31,18 @@ export function openFlowboards(needs: Needs) {
     }
     return answer
   }
+  /** No session lives in a folder that the sidebar does not show. */
+  const showFolder = async (folderPath: string) => {
+    await folders.add(folderPath)
+    broadcast({ kind: 'folders-updated', payload: { folderPath } })
+    return folderPath
+  }
   const ensureConversations = async (projectId: string) => {
     try {
       await boards.ensureConversations(projectId, async () => {
         const answer = await findFolder(projectId)
-        return answer.ok ? { projectPath: answer.project.repoPath!, environmentId: 'local' } : undefined
+        if (!answer.ok) return undefined
+        return { projectPath: await showFolder(answer.project.repoPath!), environmentId: 'local' }
       })
     } catch (error) {
       // People still see the board, and the next look at the list tries again.
@@ -47,10 +54,10 @@ export function openFlowboards(needs: Needs) {
     sessions,
     boards,
     requireAccess: (projectId: string) => access.require(projectId),
-    async findFolder(projectId: string) {
+    async openFolder(projectId: string) {
       const answer = await findFolder(projectId)
       if (!answer.ok) throw describeRefusal(answer.error, projectId, 'Flowboard')
-      return answer.project.repoPath!
+      return showFolder(answer.project.repoPath!)
     },
     findProjectTitle: (projectId: string) => projects.mirror.findCopy(projectId)?.title,
   }
@@ -87,10 +94,7 @@ export function openFlowboards(needs: Needs) {
       await access.require(projectId)
       const answer = await findFolder(projectId)
       if (!answer.ok) return answer
-      const projectPath = answer.project.repoPath!
-      // No session lives in a folder that the sidebar does not show.
-      await folders.add(projectPath)
-      broadcast({ kind: 'folders-updated', payload: { folderPath: projectPath } })
+      const projectPath = await showFolder(answer.project.repoPath!)
       const flowboard = await boards.create({ projectId, title, summary: request, projectPath, environmentId })
       return { ...(await answerList(projectId)), flowboard }
     },
