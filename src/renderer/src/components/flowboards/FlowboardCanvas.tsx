@@ -12,7 +12,7 @@ import {
   useViewportStore,
 } from '@xyflow/react'
 import { LayoutTemplate, SlidersHorizontal, X } from 'lucide-react'
-import { useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { createEmptyDiagram, setViewport } from '../../../../shared/flowboards/diagram.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
@@ -54,6 +54,8 @@ const NODE_TYPES = { box: BoxView }
 const MIN_ZOOM = 0.01
 /** Below this zoom nobody can read a label. */
 const FAR_ZOOM = 0.2
+/** Whoever writes a label comes nearer below this one. */
+const WRITING_ZOOM = 0.7
 const MULTI_SELECTION_KEYS = ['Shift', 'Control', 'Meta']
 const GRID_VARIANTS = {
   dots: BackgroundVariant.Dots,
@@ -88,6 +90,18 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
   const [template, setTemplate] = useState<string>()
   // A board opens with all of it in view.
   const [firstViewport] = useState(() => findViewport(diagram, size))
+
+  // From far away nobody could read what they write.
+  useEffect(
+    () =>
+      drawing.editing.subscribe(() => {
+        const node = drawing.diagram.nodes.find(({ id }) => id === drawing.editing.getState())
+        if (!node || flow.getZoom() >= WRITING_ZOOM) return
+        const { x, y, width, height } = findBounds({ nodes: [node] })
+        void flow.setCenter(x + width / 2, y + height / 2, { zoom: 1, duration: 180 })
+      }),
+    [drawing, flow],
+  )
 
   const draw = (next: FlowboardDiagram, row?: string) => board.draw(setViewport(next, flow.getViewport()), row)
   const fit = () => {

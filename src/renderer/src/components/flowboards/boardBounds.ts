@@ -2,7 +2,7 @@ import type { FlowboardDiagram } from '@loomdesk/ipc/areas/flowboard'
 import { getNodeSize } from '../../../../shared/flowboards/diagram.ts'
 
 /** The smallest rectangle around all boxes. */
-export function findBounds({ nodes }: FlowboardDiagram) {
+export function findBounds({ nodes }: Pick<FlowboardDiagram, 'nodes'>) {
   const boxes = nodes.map((node) => ({ ...node.position, ...getNodeSize(node) }))
   const x = Math.min(...boxes.map((box) => box.x))
   const y = Math.min(...boxes.map((box) => box.y))

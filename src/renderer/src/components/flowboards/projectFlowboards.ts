@@ -5,7 +5,7 @@ import { i18n } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { storePerKey, tellFailure } from '../../store/index.ts'
 import { expectProjectResult } from '../projects/index.ts'
-import { ProjectReading, useProjectReading } from '../projects/projectReading.ts'
+import { ProjectReading } from '../projects/projectReading.ts'
 
 /** A board, or one whose file cannot be read. That can still be deleted, and its copy is named. */
 export interface ListedFlowboard {
@@ -57,8 +57,6 @@ class ProjectFlowboards extends ProjectReading<readonly ListedFlowboard[]> {
     return result
   }
 }
-
-export const useProjectFlowboards = (projectId: string) => useProjectReading(flowboardsOf(projectId))
 
 /** Asks for the title of a new board of the project, and opens it. */
 export async function createFlowboard({ ask, openProjectItem }: Workbench, projectId: string): Promise<void> {

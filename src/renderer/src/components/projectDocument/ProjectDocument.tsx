@@ -5,6 +5,7 @@ import { Contributions } from './Contributions.tsx'
 import { contributionsOf } from './contributions.ts'
 import { DocumentSection } from './DocumentSection.tsx'
 import { ProjectFiles } from './ProjectFiles.tsx'
+import { ProjectFlowboards } from './ProjectFlowboards.tsx'
 import { ProjectHeader } from './ProjectHeader.tsx'
 import { ProjectPlans } from './ProjectPlans.tsx'
 import { readSection, WRITTEN_SECTIONS } from './sections.ts'
@@ -47,6 +48,7 @@ export function ProjectDocument({ project, onOpenPlan, onNewPlan }: ProjectDocum
             />
           ))}
           <ProjectPlans project={project} onOpenPlan={onOpenPlan} onNewPlan={onNewPlan} />
+          <ProjectFlowboards projectId={id} />
           <ProjectFiles project={project} />
         </article>
         {showsContributions && (

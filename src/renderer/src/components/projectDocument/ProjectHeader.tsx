@@ -80,7 +80,7 @@ export function ProjectHeader({ project, contributions, ...pane }: ProjectHeader
             {SECTIONS.filter((section) => section !== 'contributions' || showsContributions).map((section) => (
               <DropdownMenuItem key={section} onSelect={() => (chosen.current = section)}>
                 {t(
-                  section === 'plans' || section === 'contributions'
+                  section === 'plans' || section === 'flowboards' || section === 'contributions'
                     ? `projectDocument.${section}`
                     : `projectDocument.section.${section}`,
                 )}

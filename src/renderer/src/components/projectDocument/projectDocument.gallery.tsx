@@ -102,6 +102,7 @@ export default {
       ok: true,
       contributions: projectId === 'shop' ? contributions : [],
     }),
+    'project:flowboardList': () => ({ ok: true, flowboards: [], damaged: [] }),
     'session:projectPlans': ({ projectId }) => ({
       ok: true,
       plans:

@@ -23,7 +23,7 @@ export function replaceSection(
 }
 
 /** All that the document shows, in its order. */
-export const SECTIONS = [...WRITTEN_SECTIONS, 'plans', 'contributions'] as const
+export const SECTIONS = [...WRITTEN_SECTIONS, 'plans', 'flowboards', 'contributions'] as const
 export type Section = (typeof SECTIONS)[number]
 
 /** A section with this id takes the focus when the person goes to it. */
