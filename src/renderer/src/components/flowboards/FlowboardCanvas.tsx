@@ -30,7 +30,7 @@ import {
 } from '../ui/index.ts'
 import { findBounds } from './boardBounds.ts'
 import { BoxView, FarContext } from './BoxView.tsx'
-import { CanvasItems } from './canvasItems.ts'
+import { CanvasItems, findBoxId } from './canvasItems.ts'
 import { Drawing, DrawingContext } from './drawing.ts'
 import './flowboard.css'
 import { type CanvasSettings, FlowboardInspector, type FlowboardInspectorProps } from './FlowboardInspector.tsx'
@@ -188,6 +188,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
           multiSelectionKeyCode={MULTI_SELECTION_KEYS}
           panOnDrag={mode === 'pan' || PAN_BUTTONS}
           panOnScroll
+          autoPanSpeed={6}
           zoomOnDoubleClick={false}
           // Undo has to know of it.
           deleteKeyCode={null}
@@ -268,8 +269,8 @@ function findViewport(diagram: FlowboardDiagram, { width, height }: { width: num
 function connectToBody(drawing: Drawing, event: MouseEvent | TouchEvent, state: FinalConnectionState): void {
   if (state.isValid || !state.fromNode) return
   const { clientX, clientY } = 'changedTouches' in event ? event.changedTouches[0]! : event
-  const box = document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>('.react-flow__node')
-  const ends = { source: state.fromNode.id, target: box?.dataset['id'] ?? '' }
+  const target = findBoxId(document.elementFromPoint(clientX, clientY)) ?? ''
+  const ends = { source: state.fromNode.id, target }
   if (drawing.canConnect(ends)) drawing.connect({ ...ends, sourceHandle: null, targetHandle: null })
 }
 

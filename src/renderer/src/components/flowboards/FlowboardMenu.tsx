@@ -10,6 +10,7 @@ import {
   ContextMenuSeparator,
   ContextMenuTrigger,
 } from '../ui/index.ts'
+import { findBoxId } from './canvasItems.ts'
 import { clipboard, useDrawing } from './drawing.ts'
 import { MODIFIER } from './ShortcutsDialog.tsx'
 import { TEMPLATES } from './templates.ts'
@@ -18,9 +19,10 @@ type Target = { kind: 'node' | 'edge'; id: string } | { kind: 'canvas' }
 
 /** What lies under the pointer. */
 export function findTarget(element: Element): Target {
-  const node = element.closest<HTMLElement>('.react-flow__node')
-  const id = (node ?? element.closest<HTMLElement>('.react-flow__edge'))?.dataset['id']
-  return id === undefined ? { kind: 'canvas' } : { kind: node ? 'node' : 'edge', id }
+  const nodeId = findBoxId(element)
+  if (nodeId !== undefined) return { kind: 'node', id: nodeId }
+  const edgeId = element.closest<HTMLElement>('.react-flow__edge')?.dataset['id']
+  return edgeId === undefined ? { kind: 'canvas' } : { kind: 'edge', id: edgeId }
 }
 
 interface FlowboardMenuProps {

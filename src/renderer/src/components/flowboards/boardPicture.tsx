@@ -41,6 +41,7 @@ export async function drawPicture(diagram: FlowboardDiagram): Promise<Blob> {
   const element = document.createElement('div')
   element.dataset['theme'] = 'light'
   element.inert = true
+  element.style.setProperty('--xy-background-color', '#ffffff')
   element.className = 'board text-fg'
   Object.assign(element.style, {
     position: 'fixed',

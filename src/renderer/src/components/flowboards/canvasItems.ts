@@ -87,13 +87,24 @@ function toCanvasNode(node: FlowboardNode, selected: boolean): BoxNode {
     position: node.position,
     data: node.data,
     ...size,
-    // Given all this, the canvas neither measures the boxes nor draws those that are out of sight.
+    // Given all this, the canvas draws no boxes that are out of sight.
     measured: size,
     handles: placeHandles(size),
+    domAttributes: nameElement(node.id),
     selected,
     ariaLabel: node.data.label,
   }
 }
+
+/**
+ * The canvas measures the boxes whose elements have their id in `data-id`, and forgets the places of the handles where it
+ * finds none, as in pictures and from far away. Without it, what the box says stays.
+ */
+const nameElement = (id: string): object => ({ 'data-id': undefined, 'data-box': id })
+
+/** The box around an element, by its id. */
+export const findBoxId = (element: Element | null): string | undefined =>
+  element?.closest<HTMLElement>('.react-flow__node')?.dataset['box']
 
 function placeHandles({ width, height }: { width: number; height: number }): NodeHandle[] {
   const places = {
