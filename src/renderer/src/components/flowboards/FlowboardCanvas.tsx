@@ -77,6 +77,7 @@ export function FlowboardCanvas(props: FlowboardCanvasProps) {
 function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasProps & { drawing: Drawing }) {
   const { t } = useTranslation()
   const flow = useReactFlow()
+  const frame = useRef<HTMLDivElement>(null)
   const container = useRef<HTMLDivElement>(null)
   const { diagram = createEmptyDiagram(), title, canUndo, canRedo } = useStore(board)
   const selection = useStore(drawing.selection)
@@ -128,7 +129,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
     const { drawPicture } = await import('./boardPicture.tsx')
     saveFile(nameFile(title, 'png'), await drawPicture(drawing.diagram), 'image/png')
   }
-  useBoardShortcuts(container, {
+  useBoardShortcuts(frame, container, {
     copy: drawing.copy,
     selectAll: drawing.selectAll,
     ...(canWrite && {
@@ -210,9 +211,8 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
     </div>
   )
   return (
-    <div className="relative flex size-full min-h-0">
-      {canWrite ? <FlowboardMenu onTemplate={chooseTemplate}>{canvas}</FlowboardMenu> : canvas}
-      <div className="pointer-events-none absolute inset-x-2 top-2 flex justify-center gap-2 *:pointer-events-auto">
+    <div ref={frame} className="relative flex size-full min-h-0">
+      <div className="pointer-events-none absolute inset-x-2 top-2 z-10 flex justify-center gap-2 *:pointer-events-auto">
         <FlowboardToolbar
           {...{ mode, canUndo, canRedo, canWrite, isCompact }}
           onMode={setMode}
@@ -232,6 +232,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
         />
         {canWrite && isCompact && <FoldedInspector {...inspector} />}
       </div>
+      {canWrite ? <FlowboardMenu onTemplate={chooseTemplate}>{canvas}</FlowboardMenu> : canvas}
       {canWrite && !isCompact && (
         <aside
           aria-label={t('flowboard.properties')}
@@ -325,8 +326,11 @@ function FoldedInspector(props: FlowboardInspectorProps) {
       <PopoverContent
         aria-label={t('flowboard.properties')}
         align="end"
+        // A keyboard on the screen would cover the sheet.
+        onOpenAutoFocus={(event) => isTouch() && event.preventDefault()}
         className="max-h-(--radix-popper-available-height) w-66"
       >
+        <FlowboardInspector {...props} />
         <IconButton
           icon={X}
           size="sm"
@@ -334,7 +338,6 @@ function FoldedInspector(props: FlowboardInspectorProps) {
           className="absolute top-2 right-2"
           onClick={() => setOpen(false)}
         />
-        <FlowboardInspector {...props} />
       </PopoverContent>
     </Popover>
   )

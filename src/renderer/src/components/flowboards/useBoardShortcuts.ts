@@ -12,8 +12,12 @@ export interface BoardActions {
   edit?(): void
 }
 
-/** Runs the board's shortcuts while the focus is on it, and not in a field. */
-export function useBoardShortcuts(container: RefObject<HTMLElement | null>, actions: BoardActions): void {
+/** Runs the board's shortcuts while the focus is in its frame, and not in a field. */
+export function useBoardShortcuts(
+  frame: RefObject<HTMLElement | null>,
+  canvas: RefObject<HTMLElement | null>,
+  actions: BoardActions,
+): void {
   const latest = useRef(actions)
   useEffect(() => {
     latest.current = actions
@@ -21,7 +25,7 @@ export function useBoardShortcuts(container: RefObject<HTMLElement | null>, acti
   useEffect(() => {
     const follow = (event: KeyboardEvent) => {
       const focused = document.activeElement
-      if (!focused || !container.current?.contains(focused) || isField(focused)) return
+      if (!focused || !frame.current?.contains(focused) || isField(focused)) return
       // Enter presses a button.
       if (event.key === 'Enter' && focused.closest('button, [role=menuitem]')) return
       const name = findAction(event)
@@ -31,12 +35,12 @@ export function useBoardShortcuts(container: RefObject<HTMLElement | null>, acti
       action()
       // The focus goes with a box that has gone, and the next key is for the board all the same.
       requestAnimationFrame(() => {
-        if (document.activeElement === document.body) container.current?.focus({ preventScroll: true })
+        if (document.activeElement === document.body) canvas.current?.focus({ preventScroll: true })
       })
     }
     window.addEventListener('keydown', follow)
     return () => window.removeEventListener('keydown', follow)
-  }, [container])
+  }, [frame, canvas])
 }
 
 function findAction(event: KeyboardEvent): keyof BoardActions | undefined {

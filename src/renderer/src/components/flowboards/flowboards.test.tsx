@@ -1,0 +1,80 @@
+import { render, screen } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { useRef } from 'react'
+import { expect, test, vi } from 'vitest'
+import { apply, board, set } from '../../../../shared/flowboards/board.fixture.ts'
+import { FlowboardInspector, type FlowboardInspectorProps } from './FlowboardInspector.tsx'
+import { type BoardActions, useBoardShortcuts } from './useBoardShortcuts.ts'
+
+function Board(actions: BoardActions) {
+  const frame = useRef<HTMLDivElement>(null)
+  useBoardShortcuts(frame, frame, actions)
+  return (
+    <>
+      <div ref={frame}>
+        <button type="button">canvas</button>
+        <textarea aria-label="label" />
+      </div>
+      <button type="button">elsewhere</button>
+    </>
+  )
+}
+
+test('the shortcuts belong to the board, but not to the labels that people write on it', async () => {
+  const user = userEvent.setup()
+  const done: string[] = []
+  const actions = Object.fromEntries(
+    ['undo', 'redo', 'delete', 'selectAll', 'duplicate', 'copy', 'paste'].map((name) => [name, () => done.push(name)]),
+  )
+  const { unmount } = render(<Board {...actions} />)
+  const all = '{Control>}z{Shift>}Z{/Shift}adcv{/Control}{Delete}{Backspace}'
+  for (const target of [screen.getByLabelText('label'), screen.getByText('elsewhere')]) {
+    target.focus()
+    await user.keyboard(all)
+  }
+  expect(done).toEqual([])
+  screen.getByText('canvas').focus()
+  await user.keyboard(all)
+  expect(done).toEqual(['undo', 'redo', 'selectAll', 'duplicate', 'copy', 'paste', 'delete', 'delete'])
+  unmount()
+  await user.keyboard('{Control>}z{/Control}')
+  expect(done).toHaveLength(8)
+})
+
+function inspect(props: Partial<FlowboardInspectorProps>) {
+  const onChange = vi.fn<FlowboardInspectorProps['onChange']>()
+  render(
+    <FlowboardInspector
+      diagram={board}
+      nodeIds={[]}
+      edgeIds={[]}
+      onConnect={() => {}}
+      onSelectAll={() => {}}
+      settings={{ grid: 'dots', spacing: 20 }}
+      onSettings={() => {}}
+      {...{ onChange }}
+      {...props}
+    />,
+  )
+  return onChange
+}
+
+test('the inspector changes the selected box alone, and a colour can be taken away again', async () => {
+  const user = userEvent.setup()
+  const diagram = apply(board, set('a', { data: { fill: '#ff0000' } }))
+  const onChange = inspect({ diagram, nodeIds: ['a'] })
+  await user.selectOptions(screen.getByLabelText('Shape'), 'diamond')
+  expect(onChange.mock.lastCall![0]).toEqual(apply(diagram, set('a', { data: { shape: 'diamond' } })))
+  await user.click(screen.getByRole('button', { name: 'Back to the theme color' }))
+  expect(onChange.mock.lastCall![0]).toEqual(board)
+})
+
+test('the board is cleared only after a question, and keeps what it was looked at with', async () => {
+  const user = userEvent.setup()
+  const viewport = { x: 1, y: 2, zoom: 1 }
+  const onChange = inspect({ diagram: { ...board, viewport } })
+  await user.click(screen.getByRole('button', { name: 'Clear the board' }))
+  expect(onChange).not.toHaveBeenCalled()
+  await user.click(await screen.findByRole('button', { name: 'Clear the board' }))
+  expect(onChange).toHaveBeenCalledExactlyOnceWith({ nodes: [], edges: [], viewport })
+})
