@@ -1,6 +1,6 @@
-import { FlowboardDiagramSchema } from '@loomdesk/ipc/areas/flowboard'
 import { expect, test } from 'vitest'
 import { apply, board, link, set } from '../../../../shared/flowboards/board.fixture.ts'
+import { findUnknownValues, withoutLooseEdges } from '../../../../shared/flowboards/diagram.ts'
 import { i18n } from '../../i18n/index.ts'
 import { CanvasItems, findSides, NOTHING_SELECTED } from './canvasItems.ts'
 import { Drawing } from './drawing.ts'
@@ -47,7 +47,7 @@ test('what the canvas measures and selects is no drawing', () => {
 test.each(TEMPLATES)('the template "$id" is a whole diagram in each language', ({ build }) => {
   for (const language of ['en', 'es']) {
     const diagram = build(i18n.getFixedT(language))
-    expect(FlowboardDiagramSchema.parse(diagram)).toEqual(diagram)
+    expect([withoutLooseEdges(diagram), findUnknownValues(diagram)]).toEqual([diagram, []])
     expect(diagram.nodes.filter(({ data }) => data.label === '' || data.label.includes('flowboard.'))).toEqual([])
   }
 })

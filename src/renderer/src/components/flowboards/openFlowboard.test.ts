@@ -102,14 +102,19 @@ test('undo leads back to the first version of a board that has just been opened,
 
 test('a drawing whose saving has failed stays until the person has chosen', async () => {
   const { view, stored } = await openBoard()
-  const save = vi.fn(() => ({ ok: false as const, error: 'offline' as const }))
-  bridge.answer({ 'project:flowboardSave': save })
+  let requests = 0
+  bridge.answer({
+    'project:flowboardSave'() {
+      requests++
+      return { ok: false, error: 'offline' }
+    },
+  })
   view.draw(apply(view.getState().diagram!, add('own')))
   await view.flush()
   expect(view.getState().question).toEqual({ reason: 'offline' })
   expect(ids(view.getState().diagram!)).toContain('own')
   await view.flush()
-  expect(save).toHaveBeenCalledOnce()
+  expect(requests).toBe(1)
   await view.answer('theirs')
   expect(view.getState()).toMatchObject({ question: null, diagram: stored() })
 })

@@ -10,6 +10,7 @@ import { planOf, projectOf } from '../../components/projects/projects.fixture.ts
 import { sessionOf } from '../../components/sessions/sessions.fixture.ts'
 import { contribute } from '../../contributions/index.ts'
 import '../../components/checklists/checklists.contribution.ts'
+import '../../components/flowboards/flowboards.contribution.ts'
 import '../../components/projectPlans/projectPlans.contribution.ts'
 import { renderWorkspace } from '../workspace.fixture.tsx'
 
@@ -70,6 +71,7 @@ beforeEach(() => {
       return { ok: true, detachedSessions: 0, trashedArtifacts: 0 }
     },
     'session:projectPlans': () => answer('plans', { plans: [planOf('Redesign')] }),
+    'project:flowboardList': { ok: true, flowboards: [], damaged: [] },
     'checklist:list': () =>
       answer('checklists', { checklists: [{ id: 'c', title: 'Launch', doneCount: 1, totalCount: 3 }] }),
   })
@@ -125,6 +127,30 @@ test('a plan and the session that works on it are one line and stand beside each
   await screen.findByText('Conversation a')
   await waitFor(() => expect(tabs()).toEqual(['Plan']))
   expect(list().getByRole('button', { current: 'page' }).textContent).toBe('a')
+})
+
+test('a board opens with its own conversation, which has no line and serves nothing else', async () => {
+  const board = { id: 'board', projectId: 'site', title: 'Orders', revision: 1, createdAt: '', updatedAt: '' }
+  bridge.answer({
+    'project:flowboardList': { ok: true, flowboards: [board], damaged: [] },
+    'session:list': [
+      sessionOf('loose', { updatedAt: 9 }),
+      sessionOf('a', { projectId: 'site' }),
+      sessionOf('board', { title: 'Orders', projectId: 'site', role: 'flowboard', updatedAt: 5 }),
+    ],
+  })
+  const user = await openWorkspace()
+  await user.click(screen.getByRole('button', { name: 'Show what is in “Site”' }))
+  await waitFor(() =>
+    expect(lines()).toEqual(['work', 'Site', 'a', 'Redesign', 'Launch1/3', 'Orders', 'Shop', 'loose']),
+  )
+  const marked = () => list().getByRole('button', { current: 'page' }).textContent
+  await user.click(list().getByText('Orders'))
+  await screen.findByText('Conversation board')
+  expect([marked(), tabs()]).toEqual(['Orders', ['Plan', 'Flowboard']])
+  await user.click(list().getByText('Redesign'))
+  await screen.findByText('Conversation a')
+  expect(marked()).toBe('Redesign')
 })
 
 test('a plan and its session get another name together, unless they have two', async () => {
