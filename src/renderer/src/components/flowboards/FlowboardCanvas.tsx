@@ -16,9 +16,10 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import { createEmptyDiagram, setViewport } from '../../../../shared/flowboards/diagram.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { tellFailure, useStore } from '../../store/index.ts'
+import { dismissToast, pushToast, tellFailure, useStore } from '../../store/index.ts'
 import {
   Button,
+  cn,
   ConfirmModal,
   Icon,
   IconButton,
@@ -126,8 +127,14 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
     fit()
   }
   const exportPicture = async () => {
-    const { drawPicture } = await import('./boardPicture.tsx')
-    saveFile(nameFile(title, 'png'), await drawPicture(drawing.diagram), 'image/png')
+    // A large board takes seconds.
+    const notice = pushToast({ title: t('flowboard.drawingPicture'), durationMs: 60_000 })
+    try {
+      const { drawPicture } = await import('./boardPicture.tsx')
+      saveFile(nameFile(title, 'png'), await drawPicture(drawing.diagram), 'image/png')
+    } finally {
+      dismissToast(notice)
+    }
   }
   useBoardShortcuts(frame, container, {
     copy: drawing.copy,
@@ -212,7 +219,12 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
   )
   return (
     <div ref={frame} className="relative flex size-full min-h-0">
-      <div className="pointer-events-none absolute inset-x-2 top-2 z-10 flex justify-center gap-2 *:pointer-events-auto">
+      <div
+        className={cn(
+          'pointer-events-none absolute inset-x-2 top-2 z-10 flex justify-center gap-2 *:pointer-events-auto',
+          canWrite && !isCompact && 'right-64',
+        )}
+      >
         <FlowboardToolbar
           {...{ mode, canUndo, canRedo, canWrite, isCompact }}
           onMode={setMode}

@@ -29,7 +29,7 @@ import { Button, Checkbox, ConfirmModal, Field, Icon, IconButton, Input, Select,
 import { ColorField } from './ColorField.tsx'
 import { IconPicker } from './IconPicker.tsx'
 
-export const GRIDS = ['dots', 'lines', 'cross', 'none'] as const
+const GRIDS = ['dots', 'lines', 'cross', 'none'] as const
 
 export interface CanvasSettings {
   grid: (typeof GRIDS)[number]

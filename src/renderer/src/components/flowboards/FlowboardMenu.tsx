@@ -18,7 +18,7 @@ import { TEMPLATES } from './templates.ts'
 type Target = { kind: 'node' | 'edge'; id: string } | { kind: 'canvas' }
 
 /** What lies under the pointer. */
-export function findTarget(element: Element): Target {
+function findTarget(element: Element): Target {
   const nodeId = findBoxId(element)
   if (nodeId !== undefined) return { kind: 'node', id: nodeId }
   const edgeId = element.closest<HTMLElement>('.react-flow__edge')?.dataset['id']
