@@ -1,7 +1,7 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { startTransition, useState } from 'react'
+import { startTransition, useEffect, useEffectEvent, useState } from 'react'
 import type { ProjectItem, ViewName } from '../contributions/index.ts'
-import { useAppActions, useSelectedSession } from '../components/sessions/index.ts'
+import { useAppActions, useSelectedSession, useSession } from '../components/sessions/index.ts'
 import { findTabOfItem, PROJECT_ITEM_TAB } from './panelTabs.ts'
 
 /** A session that does not exist yet. */
@@ -49,6 +49,16 @@ export function useNavigation() {
   // It goes with the conversation, also when that was deleted elsewhere.
   const isShown = ownItem ? projectItem?.item.id === ownItem.id : projectItem?.item.projectId === shownProjectId
   const shownItem = isShown ? projectItem : ownItem && { item: ownItem, isInFront: true }
+
+  // The conversation of a new board comes into the list a moment after the board.
+  const boardId = projectItem?.item.kind === 'flowboard' ? projectItem.item.id : null
+  const lateSessionId = useSession(boardId)?.id
+  const joinBoard = useEffectEvent((sessionId: string) => {
+    if (selected?.id !== sessionId || draft) show(sessionId)
+  })
+  useEffect(() => {
+    if (lateSessionId !== undefined) joinBoard(lateSessionId)
+  }, [lateSessionId])
 
   function show(sessionId: string): void {
     const session = getState().sessions.find(({ id }) => id === sessionId)

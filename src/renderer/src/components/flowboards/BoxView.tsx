@@ -27,9 +27,6 @@ export const BoxView = memo(function BoxView({ id, data, selected, width = 0, he
   return (
     <>
       <BoxShape {...{ shape, fill, stroke, width, height }} />
-      {drawing && (
-        <NodeResizer isVisible={selected && !isEditing} minWidth={24} minHeight={24} handleClassName="board-corner" />
-      )}
       <div
         className="board-box relative flex size-full flex-col items-center justify-center gap-1"
         data-shape={shape}
@@ -43,6 +40,7 @@ export const BoxView = memo(function BoxView({ id, data, selected, width = 0, he
           label && <span className="max-w-full text-center wrap-anywhere whitespace-pre-wrap">{label}</span>
         )}
       </div>
+      {drawing && <NodeResizer isVisible={selected && !isEditing} minWidth={24} minHeight={24} />}
       {drawing &&
         FLOWBOARD_SIDES.map((side) => <Handle key={side} id={side} type="source" position={POSITIONS[side]} />)}
     </>

@@ -69,7 +69,9 @@ test('what an agent draws meanwhile joins what the person draws, and undo takes 
 
   drawElsewhere(add('z'))
   await vi.waitUntil(() => view.getState().diagram!.nodes.length === 6)
+  expect(view.getState().isChangedByAgent).toBe(true)
   view.undo()
+  expect(view.getState().isChangedByAgent).toBe(false)
   await view.flush()
   expect(stored().nodes.find(({ id }) => id === 'b')?.position).toEqual(at(0))
   expect(ids(stored())).toEqual(['a', 'b', 'c', 'x', 'y', 'z'])

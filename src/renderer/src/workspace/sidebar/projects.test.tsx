@@ -151,6 +151,22 @@ test('a board opens with its own conversation, which has no line and serves noth
   await user.click(list().getByText('Redesign'))
   await screen.findByText('Conversation a')
   expect(marked()).toBe('Redesign')
+
+  // A new one is there before its conversation.
+  const created = { ...board, id: 'new', title: 'Returns' }
+  const session = sessionOf('new', { title: 'Returns', projectId: 'site', role: 'flowboard' })
+  bridge.answer({
+    'project:flowboardCreate': {
+      ...{ ok: true, flowboards: [board, created], damaged: [] },
+      flowboard: { ...created, diagram: { nodes: [], edges: [] } },
+    },
+    'session:list': [sessionOf('a', { projectId: 'site' }), session],
+  })
+  await chooseFrom(user, 'Site', 'New flowboard…')
+  await user.keyboard('Returns{Enter}')
+  await waitFor(() => expect(marked()).toBe('Returns'))
+  act(() => bridge.play({ kind: 'session-state', sessionId: 'new', payload: session }))
+  await screen.findByText('Conversation new')
 })
 
 test('a plan and its session get another name together, unless they have two', async () => {
