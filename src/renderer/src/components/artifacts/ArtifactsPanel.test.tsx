@@ -1,0 +1,210 @@
+import { localizedError } from '@loomdesk/ipc'
+import type { ArtifactItem, FolderArtifact } from '@loomdesk/ipc/areas/artifacts'
+import type { DocumentEntry } from '@loomdesk/ipc/areas/documents'
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { VirtuosoMockContext } from 'react-virtuoso'
+import { beforeEach, expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { WorkbenchContext, type Workbench } from '../../contributions/index.ts'
+import { ProjectArtifacts } from './ArtifactsPanel.tsx'
+import { openTargetOf } from './panelTargets.ts'
+
+const digest = 'a'.repeat(64)
+const facts = {
+  owner: { kind: 'session', sessionId: 'chat', projectId: 'shop' },
+  designId: null,
+  categoryId: null,
+  exports: [],
+  createdBy: 'agent',
+  createdAt: '2027-01-02T09:00:00.000Z',
+  modifiedAt: '2027-01-02T09:00:00.000Z',
+  bytes: 2000,
+  digest,
+} as const
+const artifactOf = (id: string, more: Partial<FolderArtifact> = {}): FolderArtifact => ({
+  ...facts,
+  exports: [],
+  id,
+  title: id,
+  fileName: `${id}.loomart`,
+  openAs: { sessionId: 'chat' },
+  ...more,
+})
+const file = (path: string): DocumentEntry => ({
+  name: path.slice(path.lastIndexOf('/') + 1),
+  path,
+  kind: 'file',
+  mime: 'text/markdown',
+  bytes: 10,
+  modifiedAt: facts.modifiedAt,
+})
+const actions = { edit: true, delete: true, moveToProject: true, returnToSession: false, categorize: true }
+const itemOf = (id: string, more: Partial<ArtifactItem> = {}): ArtifactItem => {
+  const { openAs: _, ...artifact } = artifactOf(id)
+  return { ...artifact, section: 'session', actions, ...more }
+}
+const categories = [
+  { id: 'reports', name: 'Reports', order: 0 },
+  { id: 'offers', name: 'Offers', order: 1 },
+]
+
+let calls: unknown[]
+let filed: Record<string, Record<string, string>>
+const library = JSON.stringify({ projectFilesId: 'shop' })
+
+beforeEach(() => {
+  openTargetOf('shop').set(undefined)
+  calls = []
+  filed = { [library]: { 'plan.md': 'offers', 'lost.md': 'gone' }, other: { 'lost.md': 'offers' } }
+  const temporary = (time: number) => {
+    const batch = `.loom-temporary/${time}-00000000-0000-4000-8000-000000000000`
+    return {
+      ...file(batch),
+      kind: 'folder' as const,
+      children: [file(`${batch}/${time > Date.now() - 9e7 ? 'new' : 'old'}.md`)],
+    }
+  }
+  bridge.answer({
+    'artifacts:list': { items: [], invalid: [], categories },
+    'artifacts:listFolder': {
+      items: [
+        artifactOf('Sales', { categoryId: 'reports' }),
+        artifactOf('Menu'),
+        artifactOf('Elsewhere', { openAs: null }),
+      ],
+      invalid: [{ fileName: 'broken.loomart', error: 'It is damaged.' }],
+    },
+    'documents:list': [
+      { ...file('.loom-temporary'), kind: 'folder', children: [temporary(Date.now()), temporary(Date.now() - 1e8)] },
+      file('plan.md'),
+      file('lost.md'),
+    ],
+    'documents:linkedFolders': [],
+    'config:get': () => filed,
+    'config:set': ({ value }) => {
+      filed = value as typeof filed
+    },
+    'artifacts:setCategory': (request) => {
+      calls.push(request)
+      return itemOf(request.artifactId)
+    },
+    'documents:move': ({ fromPath, toPath }) => void calls.push([fromPath.split('/').at(-1), toPath]),
+    'designs:list': {
+      designs: [],
+      effectiveId: null,
+      contextScopes: ['global', 'project'],
+      color: null,
+      invalid: [],
+    },
+  })
+})
+
+function show(workbench: Partial<Workbench> = {}) {
+  render(
+    <VirtuosoMockContext value={{ viewportHeight: 600, itemHeight: 28 }}>
+      <WorkbenchContext value={workbench as Workbench}>
+        <ProjectArtifacts projectId="shop" id="shop" />
+      </WorkbenchContext>
+    </VirtuosoMockContext>,
+  )
+  return userEvent.setup()
+}
+const lines = () =>
+  [...document.querySelectorAll('[data-row]')].map((line) =>
+    line.textContent?.replace(/\d+:\d+.*$|\d+ \w+$|\w+ \d+$/, ''),
+  )
+
+test('artifacts and documents stand in their groups, and go to the one on which they are dropped', async () => {
+  show()
+  await screen.findByText('Sales')
+  await waitFor(() =>
+    expect(lines()).toEqual([
+      'Reports1',
+      'Sales',
+      'Offers1',
+      'plan.md',
+      'Ungrouped2',
+      'Menu',
+      'lost.md',
+      'For one day1',
+      'new.md',
+    ]),
+  )
+  screen.getByText(/broken.loomart: It is damaged/)
+
+  const drag = (from: string, onto: string) => {
+    const held = new Map<string, string>()
+    const dataTransfer = {
+      setData: (type: string, data: string) => held.set(type, data),
+      getData: (type: string) => held.get(type) ?? '',
+      get types() {
+        return [...held.keys()]
+      },
+    }
+    fireEvent.dragStart(screen.getByText(from).closest('[data-row]')!, { dataTransfer })
+    fireEvent.drop(screen.getByText(onto).closest('[data-row]')!, { dataTransfer })
+  }
+  drag('Sales', 'Reports')
+  drag('Menu', 'For one day')
+  drag('Sales', 'Ungrouped')
+  drag('Menu', 'Reports')
+  drag('new.md', 'Offers')
+  await waitFor(() => expect(filed[library]).toMatchObject({ 'plan.md': 'offers', 'new.md': 'offers' }))
+  expect(filed.other).toEqual({ 'lost.md': 'offers' })
+  expect(calls).toEqual([
+    { sessionId: 'chat', artifactId: 'Sales', expectedDigest: digest, categoryId: null },
+    { sessionId: 'chat', artifactId: 'Menu', expectedDigest: digest, categoryId: 'reports' },
+    ['new.md', 'new.md'],
+  ])
+})
+
+test('a look is tried without changing anything, follows the agent meanwhile, and is applied to what was seen', async () => {
+  let current = digest
+  bridge.answer({
+    'artifacts:compose': ({ artifactId, appearance }) => ({
+      artifact: itemOf(artifactId, { digest: current }),
+      html: `<p>${current[0]} in ${appearance?.color ?? 'grey'}`,
+      ...(appearance?.color && { color: appearance.color }),
+    }),
+    'artifacts:applyDesign': (request) => {
+      calls.push(request)
+      return itemOf(request.artifactId)
+    },
+  })
+  const user = show()
+  await user.click(await screen.findByText('Menu'))
+  const shown = () => document.querySelector('iframe')?.srcdoc
+  await user.click(screen.getByRole('button', { name: 'Change the look' }))
+  await user.click(await screen.findByRole('button', { name: 'Coral' }))
+  await waitFor(() => expect(shown()).toContain('a in #ab493f'))
+  current = 'b'.repeat(64)
+  act(() => bridge.play({ kind: 'artifacts-changed', payload: { artifactId: 'Menu' } }))
+  await waitFor(() => expect(shown()).toContain('b in #ab493f'))
+  expect(calls).toEqual([])
+  await user.click(screen.getByRole('button', { name: 'Apply' }))
+  await waitFor(() => expect(screen.queryByRole('button', { name: 'Apply' })).toBeNull())
+  expect(calls).toEqual([{ sessionId: 'chat', artifactId: 'Menu', expectedDigest: current, color: '#ab493f' }])
+})
+
+test('what may only be read offers no changes, and what is gone leads back to the list', async () => {
+  const none = { edit: false, delete: false, moveToProject: false, returnToSession: false, categorize: false }
+  bridge.answer({
+    'artifacts:compose': ({ artifactId }) => ({ artifact: itemOf(artifactId, { actions: none }), html: '<p>Text' }),
+  })
+  const user = show()
+  await user.click(await screen.findByText('Menu'))
+  await screen.findByText('From here it can only be read.')
+  expect(screen.queryByRole('button', { name: 'Change the look' })).toBeNull()
+  await user.click(screen.getByRole('button', { name: 'Artifact menu' }))
+  const entries = within(await screen.findByRole('menu')).getAllByRole('menuitem')
+  expect(entries.map((entry) => entry.textContent)).toEqual(['Save look as a design', 'All artifacts of the folder…'])
+  bridge.answer({
+    'artifacts:compose': () => {
+      throw localizedError('No such artifact', 'artifactFailures.noArtifact')
+    },
+  })
+  await user.keyboard('{Escape}')
+  act(() => bridge.play({ kind: 'artifacts-changed', payload: {} }))
+  await screen.findByRole('navigation', { name: 'Artifacts' })
+})
