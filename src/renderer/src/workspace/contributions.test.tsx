@@ -19,6 +19,7 @@ declare module '../contributions/views.ts' {
 }
 
 const changed = new Store(0)
+const taken: string[] = []
 
 // A subject as it stands in a folder of its own. The texts are borrowed.
 contribute('git', {
@@ -63,7 +64,14 @@ contribute('git', {
       id: 'history',
       label: 'settings.memory',
       icon: GitBranch,
-      Panel: ({ sessionId }) => <p>History of {sessionId}</p>,
+      opensWith: ({ kind, sessionId }) => (kind === 'git-changed' ? sessionId : undefined),
+      take: ({ sessionId }) => void taken.push(sessionId!),
+      Panel: ({ sessionId }) => (
+        <>
+          <p>History of {sessionId}</p>
+          <textarea aria-label="Note" />
+        </>
+      ),
     },
     {
       id: 'code',
@@ -127,6 +135,23 @@ test('a subject adds itself by its own folder alone: command, view, settings and
 
 const tabs = () => screen.queryAllByRole('tab').map((tab) => tab.textContent)
 const rowOf = (title: string) => within(screen.getByRole('navigation')).getByText(title)
+
+test('what an agent shows comes forward in its own session, but never over what the person is writing', async () => {
+  const user = await openWorkspace()
+  const showIn = (sessionId: string) => act(() => bridge.play({ kind: 'git-changed', sessionId, payload: {} }))
+  showIn('Beta')
+  expect(tabs()).toEqual([])
+  showIn('Alpha')
+  await user.type(await screen.findByRole('textbox', { name: 'Note' }), 'Mine')
+  expect(taken).toEqual(['Beta', 'Alpha'])
+  showIn('Alpha')
+  showIn('Alpha')
+  expect(taken).toHaveLength(2)
+  await user.click(await screen.findByRole('button', { name: 'Show' }))
+  expect(taken).toHaveLength(3)
+  await user.click(rowOf('Beta'))
+  await screen.findByText('History of Beta')
+})
 
 test('each session has its own tab in the panel, and a tab comes when there is something to show', async () => {
   const user = await openWorkspace()

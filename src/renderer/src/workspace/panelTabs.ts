@@ -13,7 +13,7 @@ import {
 } from '../contributions/index.ts'
 import { i18n } from '../i18n/index.ts'
 import { onEvent } from '../ipc/index.ts'
-import { pushToast } from '../store/index.ts'
+import { dismissToast, pushToast } from '../store/index.ts'
 import { hasRoomForPanel } from '../contributions/useIsPhone.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 
@@ -41,35 +41,35 @@ export function usePanelEvents(
   { now, openPanel }: Workbench,
   remember: (sessionId: string, tab: string) => void,
 ): void {
-  useEffect(
-    () =>
-      onEvent((event) => {
-        const tab = listTabs().find(({ opensWith }) => opensWith?.(event) !== undefined)
-        const sessionId = tab?.opensWith?.(event)
-        const { session } = now()
-        if (!tab || sessionId === undefined) return
-        if (session?.id !== sessionId) {
-          if (!tab.take) return
-          tab.take(event)
-          remember(sessionId, tab.id)
-          return
-        }
-        if (!isAvailable({ ...tab, when: undefined }, now(), session)) return
-        const open = () => {
-          tab.take?.(event)
-          openPanel(tab.id)
-        }
-        if (hasRoomForPanel() && !isWritingInPanel()) open()
-        else if (tab.take) {
-          pushToast({
-            title: i18n.t('workspace.opened', { tab: i18n.t(tab.label) }),
-            action: { label: i18n.t('workspace.showOpened'), run: open },
-            durationMs: 20_000,
-          })
-        }
-      }),
-    [now, openPanel, remember],
-  )
+  useEffect(() => {
+    let offer = 0
+    return onEvent((event) => {
+      const tab = listTabs().find(({ opensWith }) => opensWith?.(event) !== undefined)
+      const sessionId = tab?.opensWith?.(event)
+      const { session } = now()
+      if (!tab || sessionId === undefined) return
+      if (session?.id !== sessionId) {
+        if (!tab.take) return
+        tab.take(event)
+        remember(sessionId, tab.id)
+        return
+      }
+      if (!isAvailable({ ...tab, when: undefined }, now(), session)) return
+      const open = () => {
+        tab.take?.(event)
+        openPanel(tab.id)
+      }
+      if (hasRoomForPanel() && !isWritingInPanel()) open()
+      else if (tab.take || hasRoomForPanel()) {
+        // Several would cover what the person is writing.
+        dismissToast(offer)
+        offer = pushToast({
+          title: i18n.t('workspace.opened', { tab: i18n.t(tab.label) }),
+          action: { label: i18n.t('workspace.showOpened'), run: open },
+        })
+      }
+    })
+  }, [now, openPanel, remember])
 }
 
 function isWritingInPanel(): boolean {

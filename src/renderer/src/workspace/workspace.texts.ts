@@ -110,7 +110,7 @@ const en = {
     },
   },
   workspace: {
-    opened: 'An agent shows you something in “{{tab}}”',
+    opened: 'New in “{{tab}}”',
     showOpened: 'Show',
     more: 'More',
     terminal: 'Terminal',
@@ -276,7 +276,7 @@ const es: typeof en = {
     },
   },
   workspace: {
-    opened: 'Un agente te enseña algo en «{{tab}}»',
+    opened: 'Nuevo en «{{tab}}»',
     showOpened: 'Mostrar',
     more: 'Más',
     terminal: 'Terminal',

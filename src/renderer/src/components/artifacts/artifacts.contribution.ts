@@ -1,4 +1,4 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
+import { formatError, isRecord } from '@loomdesk/engine-shared/browser'
 import { Newspaper } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
@@ -37,6 +37,16 @@ contribute('artifacts', {
     return isDeleted ? countOwned({ sessionIds: [id], projectIds: [] }, 'artifacts.goWithSession') : undefined
   },
   endsWithProjects: (gone) => countOwned(gone, 'artifacts.goWithProject'),
+  tools: {
+    artifact: {
+      names: /^artifact(?:s|_categories|_designs)$/,
+      icon: Newspaper,
+      action: 'artifacts.action',
+      question: 'artifacts.question',
+      target: (input) => (isRecord(input) && typeof input.title === 'string' ? input.title : undefined),
+      done: 'artifacts.done',
+    },
+  },
   settings: [
     {
       section: 'documents',
