@@ -91,7 +91,7 @@ export function ShelfLine(props: ShelfLineProps) {
       <ListRow
         onClick={onOpen}
         className={cn(
-          'gap-2 pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7 group-has-data-[state=open]/line:pr-7',
+          'gap-2 pointer-coarse:pr-11! group-hover/line:pr-7 group-has-focus-visible/line:pr-7 group-has-data-[state=open]/line:pr-7',
           isGrouped && 'pl-6',
         )}
       >
