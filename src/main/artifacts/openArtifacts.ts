@@ -1,6 +1,11 @@
 import { dirname, join } from 'node:path'
 import { findRootSession } from '@loomdesk/engine-shared'
-import { artifactChannels, type ArtifactScope, documentCategories, type PanelTarget } from '@loomdesk/ipc/areas/artifacts'
+import {
+  artifactChannels,
+  type ArtifactScope,
+  documentCategories,
+  type PanelTarget,
+} from '@loomdesk/ipc/areas/artifacts'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { ensureGitignored, saveScreenshot } from '../browser/index.ts'
 import { type DocumentService, DocumentServiceError, type OpenLibrary, readBytes } from '../documents/index.ts'
@@ -135,10 +140,9 @@ export function openArtifacts(needs: Needs) {
     'artifacts:delete': async ({ artifactId, expectedDigest, ...scope }) =>
       library.delete(await view(scope), artifactId, expectedDigest),
     async 'artifacts:countOwned'({ sessionIds, projectIds }) {
-      const scopes = [
-        ...sessionIds.map((sessionId) => ({ sessionId })),
-        ...projectIds.map((projectId) => ({ projectId })),
-      ]
+      // Sessions of other machines have none here.
+      const own = sessionIds.filter((id) => (sessions.store.get(id)?.environmentId ?? 'local') === 'local')
+      const scopes = [...own.map((sessionId) => ({ sessionId })), ...projectIds.map((projectId) => ({ projectId }))]
       const views = await Promise.all(scopes.map((scope) => services.viewIfFolder(scope)))
       const filters = views.flatMap((found) => found ?? []).map(ownerFilter)
       return { count: await library.countOwned(filters) }

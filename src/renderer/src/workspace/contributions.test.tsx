@@ -136,9 +136,10 @@ test('a subject adds itself by its own folder alone: command, view, settings and
 const tabs = () => screen.queryAllByRole('tab').map((tab) => tab.textContent)
 const rowOf = (title: string) => within(screen.getByRole('navigation')).getByText(title)
 
+const showIn = (sessionId: string) => act(() => bridge.play({ kind: 'git-changed', sessionId, payload: {} }))
+
 test('what an agent shows comes forward in its own session, but never over what the person is writing', async () => {
   const user = await openWorkspace()
-  const showIn = (sessionId: string) => act(() => bridge.play({ kind: 'git-changed', sessionId, payload: {} }))
   showIn('Beta')
   expect(tabs()).toEqual([])
   showIn('Alpha')

@@ -1,4 +1,4 @@
-import { localizedError } from '@loomdesk/ipc'
+import { localizedError } from '@loomdesk/ipc/page'
 import type { ArtifactItem, FolderArtifact } from '@loomdesk/ipc/areas/artifacts'
 import type { DocumentEntry } from '@loomdesk/ipc/areas/documents'
 import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
@@ -115,6 +115,20 @@ const lines = () =>
     line.textContent?.replace(/\d+:\d+.*$|\d+ \w+$|\w+ \d+$/, ''),
   )
 
+const shown = () => document.querySelector('iframe')?.srcdoc
+const drag = (from: string, onto: string) => {
+  const held = new Map<string, string>()
+  const dataTransfer = {
+    setData: (type: string, data: string) => held.set(type, data),
+    getData: (type: string) => held.get(type) ?? '',
+    get types() {
+      return [...held.keys()]
+    },
+  }
+  fireEvent.dragStart(screen.getByText(from).closest('[data-row]')!, { dataTransfer })
+  fireEvent.drop(screen.getByText(onto).closest('[data-row]')!, { dataTransfer })
+}
+
 test('artifacts and documents stand in their groups, and go to the one on which they are dropped', async () => {
   show()
   await screen.findByText('Sales')
@@ -133,18 +147,6 @@ test('artifacts and documents stand in their groups, and go to the one on which 
   )
   screen.getByText(/broken.loomart: It is damaged/)
 
-  const drag = (from: string, onto: string) => {
-    const held = new Map<string, string>()
-    const dataTransfer = {
-      setData: (type: string, data: string) => held.set(type, data),
-      getData: (type: string) => held.get(type) ?? '',
-      get types() {
-        return [...held.keys()]
-      },
-    }
-    fireEvent.dragStart(screen.getByText(from).closest('[data-row]')!, { dataTransfer })
-    fireEvent.drop(screen.getByText(onto).closest('[data-row]')!, { dataTransfer })
-  }
   drag('Sales', 'Reports')
   drag('Menu', 'For one day')
   drag('Sales', 'Ungrouped')
@@ -174,7 +176,6 @@ test('a look is tried without changing anything, follows the agent meanwhile, an
   })
   const user = show()
   await user.click(await screen.findByText('Menu'))
-  const shown = () => document.querySelector('iframe')?.srcdoc
   await user.click(screen.getByRole('button', { name: 'Change the look' }))
   await user.click(await screen.findByRole('button', { name: 'Coral' }))
   await waitFor(() => expect(shown()).toContain('a in #ab493f'))

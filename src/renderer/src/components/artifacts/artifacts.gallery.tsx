@@ -25,7 +25,7 @@ const artifacts = [
   artifactOf('offer', 'Offer for the school canteen, with breakfast and lunch for two hundred children'),
 ]
 const nothing = { edit: false, delete: false, moveToProject: false, returnToSession: false, categorize: false }
-const seen = ({ openAs: _, ...artifact }: FolderArtifact, isOwn: boolean): ArtifactItem => ({
+const seen = (artifact: FolderArtifact, isOwn: boolean): ArtifactItem => ({
   ...artifact,
   section: isOwn ? 'session' : 'project',
   actions: isOwn ? { ...nothing, edit: true, delete: true, categorize: true } : nothing,
