@@ -4,7 +4,7 @@ import { useRef } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { tellFailure, useStore } from '../../store/index.ts'
+import { pushToast, tellFailure, useStore } from '../../store/index.ts'
 import { Button, IconButton, InlineError, Select, useAttempt } from '../ui/index.ts'
 import { SwatchPicker } from '../ui/SwatchPicker.tsx'
 import { designsOf } from './artifactFolder.ts'
@@ -51,6 +51,8 @@ export function DesignBar({ view, artifact }: DesignBarProps) {
   const apply = async ({ open, shown }: NonNullable<DesignBarProps['artifact']>) => {
     await invoke('artifacts:applyDesign', { ...open.place, expectedDigest: shown.artifact.digest, ...shown.tried })
     await open.try(undefined)
+    const design = listing?.designs.find(({ id }) => id === shown.tried?.designId)
+    if (design) pushToast({ title: t('artifacts.applyDesignDone', { name: design.name }) })
   }
   const end = async (work: () => Promise<void>) => {
     // Its buttons go with the try.

@@ -1,7 +1,6 @@
 const en = {
   artifacts: {
     name: 'Artifacts',
-    ofProject: 'Artifacts of the project',
     none: 'There is nothing here yet',
     noneHint: 'Reports and other finished pages that agents make for you are kept here, together with the documents.',
     actions: 'Artifact menu',
@@ -82,7 +81,6 @@ const en = {
 const es: typeof en = {
   artifacts: {
     name: 'Artefactos',
-    ofProject: 'Artefactos del proyecto',
     none: 'Aquí aún no hay nada',
     noneHint:
       'Aquí se guardan los informes y otras páginas terminadas que los agentes hacen para ti, junto a los documentos.',
