@@ -13,6 +13,7 @@ import { openComments } from './comments/index.ts'
 import { openConfig } from './config/index.ts'
 import { Confirmations } from './confirmations/index.ts'
 import { openContinuations } from './continuations/index.ts'
+import { openDeliverables } from './deliverables/index.ts'
 import { openDiagnostics } from './diagnostics/index.ts'
 import { openDictation } from './dictation/index.ts'
 import { openDocuments } from './documents/index.ts'
@@ -207,6 +208,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     files: openFiles(world),
     documents,
     artifacts,
+    deliverables: openDeliverables({ ...world, artifacts: artifacts.services, documents: documents.service }),
     comments: openComments(world),
     analysis: openAnalysis(world),
     git,

@@ -72,6 +72,7 @@ export {
   containsArtifactReference,
   createEvidenceRecorder,
   type EvidenceRecorder,
+  findExtension,
   isText,
   readTextSlice,
   redactBackgroundText,

@@ -1,6 +1,6 @@
-import { basename, dirname, relative, sep } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { isApproved, resolveRealPath } from '@loomdesk/engine-core'
-import { type AgentTool, type AgentToolContext, isPathInside, isRecord } from '@loomdesk/engine-shared'
+import { type AgentTool, type AgentToolContext, isRecord } from '@loomdesk/engine-shared'
 import { withoutMark } from '@loomdesk/ipc'
 import type { ArtifactItem, PanelTarget, UnreadablePackage } from '@loomdesk/ipc/areas/artifacts'
 import { ARTIFACT_LIBRARY_TOOL_ACTIONS } from '@loomdesk/ipc/constants/artifacts'
@@ -88,9 +88,8 @@ export function createArtifactTool({ approvals, files, services }: ArtifactToolN
       }
       return artifact.fileName === name ? openArtifact(artifact) : openExport(artifact, name)
     }
-    const root = await services.sessionDocumentRoot(sessionId)
-    const inner = root === undefined ? '' : findInner(resolveRealPath(root), realPath)
-    if (inner !== '') show({ kind: 'document', scope, path: inner, name })
+    const document = await services.findDocument(sessionId, realPath)
+    if (document !== undefined) show({ kind: 'document', scope, path: document, name })
     else {
       const { fileId, mime } = externalFiles.register(
         sessionId,
@@ -257,9 +256,4 @@ function summarize(artifact: ArtifactItem) {
 export function describeUnreadable(invalid: readonly UnreadablePackage[]) {
   const unreadable = invalid.map(({ fileName, error }) => ({ fileName, error: withoutMark(error) }))
   return unreadable.length > 0 && { unreadable }
-}
-
-/** With "/", or "" for what does not lie in the folder. */
-function findInner(folder: string, realPath: string): string {
-  return isPathInside(folder, realPath) ? relative(folder, realPath).split(sep).join('/') : ''
 }

@@ -27,7 +27,7 @@ export async function introduceLibrary({ findDesign, listCategories, onFailure }
 }
 
 const INTRODUCTION =
-  '- Hand over reports and other texts as finished documents, which open beside the conversation and leave as PDF: `artifacts` writes them. `tool_search` loads it.'
+  '- Hand over reports, letters, tables and slides as finished documents, which open beside the conversation: `artifacts` writes one to read and to print, `create_artifact` a Word, Excel, PowerPoint or PDF file, and `deliver_file` hands over a file that you have made. `tool_search` loads them.'
 
 function describeDesign(design: Pick<DesignItem, 'id' | 'name'> | null): string[] {
   if (!design)

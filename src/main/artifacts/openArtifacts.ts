@@ -31,7 +31,7 @@ import { introduceLibrary } from './introduceLibrary.ts'
 import { findProtectedStore, type ProtectedStore } from './protectedStores.ts'
 
 interface Needs extends ServiceBase {
-  documents: Pick<DocumentService, 'findRoot' | 'locateArtifacts' | 'openRoot' | 'resolveOwnerFolder'>
+  documents: Pick<DocumentService, 'locateArtifacts' | 'open' | 'openRoot' | 'resolveOwnerFolder'>
   folders: Pick<FolderStore, 'docsDirectory' | 'list'>
   sessions: {
     resolveFolder(sessionId: string): string
@@ -101,7 +101,10 @@ export function openArtifacts(needs: Needs) {
     async effectiveDesignFor(sessionId: string) {
       return designs.effectiveFor(designContextOf(await view({ sessionId })))
     },
-    sessionDocumentRoot: (sessionId: string) => documents.findRoot({ sessionId }),
+    /** The path by which the session's documents have a file, if they do. */
+    async findDocument(sessionId: string, realPath: string): Promise<string | undefined> {
+      return (await documents.open({ sessionId })).findName(realPath)
+    },
     protectedStoreOf: (realPath: string): ProtectedStore | undefined =>
       findProtectedStore(realPath, { designsDirectory: designs.directory, folders }),
     renderHtmlToPdf: (html: string) => renderer.renderHtmlToPdf(html),

@@ -15,7 +15,9 @@ const CATEGORY = 'user-comment'
 /** Opens the comments of people on the changes of agents, which get them with the next message. */
 export function openComments({ artifactStore, sessions, broadcast, log }: Needs) {
   const list = async (sessionId: string): Promise<LineComment[]> => {
-    const artifacts = (await artifactStore.list(sessionId)).toSorted((a, b) => a.createdAt - b.createdAt)
+    // Agents report findings, too, and could call theirs the same.
+    const written = (await artifactStore.list(sessionId)).filter(({ ownerId }) => ownerId === sessionId)
+    const artifacts = written.toSorted((a, b) => a.createdAt - b.createdAt)
     return artifacts.flatMap(({ artifactId, findings = [] }) =>
       findings.flatMap((finding) => (finding.category === CATEGORY ? [{ ...finding, artifactId }] : [])),
     )

@@ -1,7 +1,8 @@
 import { lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, type Stats, statSync, writeFileSync } from 'node:fs'
 import { copyFile, lstat, rm } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join } from 'node:path'
-import { encodeText } from '@loomdesk/engine-core'
+import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
+import { encodeText, resolveRealPath } from '@loomdesk/engine-core'
+import { isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 import type { DocumentReading, WrittenDocument } from '@loomdesk/ipc/areas/documents'
@@ -70,6 +71,12 @@ export class OpenLibrary {
   /** Where a document really lies, also one that is not there yet. */
   locate(path: string): string {
     return locateDocument(this.root, normalizeDocumentPath(this.root, path))
+  }
+
+  /** The path by which the library knows a file, if it lies in here. */
+  findName(realPath: string): string | undefined {
+    const root = resolveRealPath(this.root.path)
+    return realPath !== root && isPathInside(root, realPath) ? relative(root, realPath).split(sep).join('/') : undefined
   }
 
   async list(path = '', mayRead?: MayRead): Promise<ListedDocument[]> {

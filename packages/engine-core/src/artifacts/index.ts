@@ -1,7 +1,7 @@
 export { artifactReferences, containsArtifactReference, rewriteArtifactReferences } from './artifactReferences.ts'
 export { AttachmentStore } from './attachmentStore.ts'
 export { AttachmentUploads } from './attachmentUploads.ts'
-export { isText } from './mediaTypes.ts'
+export { findExtension, isText } from './mediaTypes.ts'
 export { redactBackgroundText } from './redactBackgroundText.ts'
 export { SessionFiles } from './sessionFiles.ts'
 export { readTextSlice, searchText } from './storedText.ts'

@@ -1,7 +1,13 @@
 import { locateProgram, SpareThread } from '@loomdesk/engine-shared'
+import type { NewSlide } from './createPresentation.ts'
+import type { TextBlock } from './createWord.ts'
+import type { NewSheet } from './createWorkbook.ts'
 import type { OfficeAnswer, OfficeTask, OfficeWork } from './office.process.ts'
 
 export type { SheetChange } from './changeWorkbook.ts'
+export type { NewSlide } from './createPresentation.ts'
+export type { TextBlock } from './createWord.ts'
+export type { NewSheet } from './createWorkbook.ts'
 
 const MAX_WORKING_MS = 60_000
 
@@ -21,6 +27,9 @@ async function run<Name extends keyof OfficeWork>(name: Name, ...input: Paramete
 }
 
 export const office = {
+  createPresentation: (title: string, slides: readonly NewSlide[]) => run('createPresentation', title, slides),
+  createWord: (title: string, blocks: readonly TextBlock[]) => run('createWord', title, blocks),
+  createWorkbook: (title: string, sheets: readonly NewSheet[]) => run('createWorkbook', title, sheets),
   readWorkbook: (bytes: Uint8Array) => run('readWorkbook', bytes),
   changeWorkbook: (...input: Parameters<OfficeWork['changeWorkbook']>) => run('changeWorkbook', ...input),
   readWord: (bytes: Uint8Array) => run('readWord', bytes),

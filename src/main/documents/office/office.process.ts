@@ -2,10 +2,21 @@
 import { parentPort } from 'node:worker_threads'
 import { formatError } from '@loomdesk/engine-shared'
 import { changeWorkbook } from './changeWorkbook.ts'
+import { createPresentation } from './createPresentation.ts'
+import { createWord } from './createWord.ts'
+import { createWorkbook } from './createWorkbook.ts'
 import { readWorkbook } from './readWorkbook.ts'
 import { readWord, readWordAsHtml } from './wordDocument.ts'
 
-const work = { changeWorkbook, readWorkbook, readWord, readWordAsHtml }
+const work = {
+  changeWorkbook,
+  createPresentation,
+  createWord,
+  createWorkbook,
+  readWorkbook,
+  readWord,
+  readWordAsHtml,
+}
 
 export type OfficeWork = typeof work
 

@@ -38,6 +38,10 @@ export class OfficePackage {
     return this.#parts.has(name)
   }
 
+  list(): string[] {
+    return [...this.#parts.keys()]
+  }
+
   async readText(name: string): Promise<string> {
     const bytes = await this.read(name)
     return bytes.toString('utf8').replace(/^\uFEFF/, '')

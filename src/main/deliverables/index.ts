@@ -1,0 +1,1 @@
+export { openDeliverables } from './openDeliverables.ts'
