@@ -185,9 +185,9 @@ export interface ToolKind {
   target?(input: unknown): string | undefined
   /**
    * Asks the person whether it may, where that can be said better than with the tool's name: "Read files?". The text gets
-   * the `target`, and the `name` that the call gives to what it makes. A function gets the tool's name.
+   * the `target`, and the `name` that the call gives to what it makes. A function gets the tool's name and its input.
    */
-  question?: TextKey | ((tool: string) => TextKey | undefined)
+  question?: TextKey | ((tool: string, input: unknown) => TextKey | undefined)
   /** What it has done, within a list: "edited 3 files". The text gets a `count`. */
   done: TextKey
 }

@@ -39,12 +39,19 @@ contribute('artifacts', {
   endsWithProjects: (gone) => countOwned(gone, 'artifacts.goWithProject'),
   tools: {
     artifact: {
-      names: /^artifact(?:s|_categories|_designs)$/,
+      names: /^artifact(?:s|_designs|_categories)$/,
       icon: Newspaper,
-      action: 'artifacts.action',
-      question: 'artifacts.question',
-      target: (input) => (isRecord(input) && typeof input.title === 'string' ? input.title : undefined),
-      done: 'artifacts.done',
+      action: 'artifactTools.action',
+      question: (_, input) => (isDeletion(input) ? 'artifactTools.deletion' : 'artifactTools.question'),
+      target: findTitle,
+      done: 'artifactTools.done',
+    },
+    deliverable: {
+      names: /^(?:create_artifact|deliver_file)$/,
+      icon: Newspaper,
+      action: 'artifactTools.handOver',
+      question: 'artifactTools.handOverQuestion',
+      done: 'artifactTools.handedOver',
     },
   },
   settings: [
@@ -54,6 +61,15 @@ contribute('artifacts', {
     },
   ],
 })
+
+function isDeletion(input: unknown): boolean {
+  return isRecord(input) && input.action === 'delete'
+}
+
+function findTitle(input: unknown): string | undefined {
+  const title = isRecord(input) ? (input.title ?? input.name) : undefined
+  return typeof title === 'string' ? title : undefined
+}
 
 /** Says how many go to the trash, if any do. */
 async function countOwned(

@@ -123,9 +123,10 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   if (owner) return t('approval.titles.toolOf', { tool, owner: owner.replace(/^\w+:/, '') })
   if (explanation.plan !== undefined) return t('approval.titles.plan')
   const { target } = getToolPresenter(toolName)
-  const question = findQuestion(toolName)
+  const question = findQuestion(toolName, input)
   const name = isRecord(input) && typeof input.name === 'string' ? showHiddenCharacters(input.name) : ''
-  const ownQuestion = question && t(question, { target: target?.(input), name })
+  const subject = showHiddenCharacters(target?.(input) ?? '')
+  const ownQuestion = question && t(question, { target: subject, name })
   // What a command is run for says more, such as a job that may go on for days.
   if (explanation.commands) return ownQuestion ?? t('approval.titles.commands')
   if (command !== undefined) return ownQuestion ?? t('approval.titles.command')
@@ -135,9 +136,9 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   return ownQuestion ?? t('approval.titles.tool', { tool })
 }
 
-function findQuestion(toolName: string) {
+function findQuestion(toolName: string, input: unknown) {
   const { question } = getToolPresenter(toolName)
-  return typeof question === 'function' ? question(toolName) : question
+  return typeof question === 'function' ? question(toolName, input) : question
 }
 
 function useReason(explanation: ApprovalExplanation): string {
@@ -278,7 +279,7 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
 function CallArguments({ request: { toolName, owner, input, explanation } }: { request: ApprovalRequest }) {
   const fields = listArguments(input)
   // "Read files?" needs no "files:" below it.
-  const isNamedByTitle = !owner && fields.length === 1 && findQuestion(toolName) !== undefined
+  const isNamedByTitle = !owner && fields.length === 1 && findQuestion(toolName, input) !== undefined
   const isToldByPath = explanation.access === 'read' && fields.flatMap(([, value]) => value).length === 1
   if (isToldByPath || fields.length === 0) return null
   return (

@@ -2,6 +2,7 @@ import type { ApprovalAnswer, ApprovalExplanation } from '@loomdesk/ipc/areas/ap
 import { render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
+import '../artifacts/artifacts.contribution.ts'
 import './chat.contribution.ts'
 import { ApprovalCard } from './ApprovalCard.tsx'
 import type { ApprovalEvent } from './chatEvent.ts'
@@ -196,6 +197,11 @@ test.each<[string, ApprovalEvent, string]>([
       { toolName: 'editor', input: { path: '.git/config', new_text: 'x' } },
     ),
     'Change a file?This can give agents more power than you gave them',
+  ],
+  [
+    'what would be deleted',
+    request({}, { toolName: 'artifacts', input: { action: 'delete', title: 'Sales', exports: ['sales.pdf'] } }),
+    'Delete “Sales”?',
   ],
 ])('a card shows %s', (_, event, text) => {
   const { container } = render(<ApprovalCard request={event} onResolve={async () => {}} />)

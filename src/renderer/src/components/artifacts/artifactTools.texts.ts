@@ -1,0 +1,34 @@
+const en = {
+  artifactTools: {
+    action: 'Preparing documents for you',
+    question: 'Change artifacts, or their looks and groups?',
+    deletion: 'Delete “{{target}}”?',
+    done_one: 'prepared a document',
+    done_other: 'prepared documents in {{count}} steps',
+    handOver: 'Handing over a file',
+    handOverQuestion: 'Hand over a file?',
+    handedOver_one: 'handed over a file',
+    handedOver_other: 'handed over {{count}} files',
+  },
+}
+
+const es: typeof en = {
+  artifactTools: {
+    action: 'Preparando documentos para ti',
+    question: '¿Cambiar artefactos, o su aspecto y sus grupos?',
+    deletion: '¿Borrar «{{target}}»?',
+    done_one: 'ha preparado un documento',
+    done_other: 'ha preparado documentos en {{count}} pasos',
+    handOver: 'Entregando un archivo',
+    handOverQuestion: '¿Entregar un archivo?',
+    handedOver_one: 'ha entregado un archivo',
+    handedOver_other: 'ha entregado {{count}} archivos',
+  },
+}
+
+export default { en, es }
+
+type ArtifactToolTexts = typeof en
+declare module '../../i18n/index.ts' {
+  interface Texts extends ArtifactToolTexts {}
+}
