@@ -171,7 +171,7 @@ test('an agent deletes only what the person has seen', async () => {
 })
 
 test('an agent makes the look of its next documents, and files them', async () => {
-  const { begin, decide } = await openAgent()
+  const { ask, asked, begin, decide, server } = await openAgent()
   const { call, sessionId, shown } = await begin()
   const template = '<h1>{{titulo}}</h1>{{contenido}}'
   const { created: design } = await call('artifact_designs', {
@@ -196,6 +196,9 @@ test('an agent makes the look of its next documents, and files them', async () =
   })
   const { created } = await call('artifacts', { action: 'create', title: 'Sales', content: 'a' })
   expect(created.designId).toBe(designId)
+  server.play({ Hello: ['Hi.'] })
+  await ask(sessionId, 'Hello')
+  expect(JSON.stringify(asked().at(-1)!.body).replaceAll('\\', '')).toContain(`designId "${designId}", name "Blue"`)
 
   const preview = { action: 'preview', designId, width: 800 }
   await expect(call('artifact_designs', preview)).rejects.toThrow('does not accept images')

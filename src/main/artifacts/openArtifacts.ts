@@ -223,6 +223,8 @@ export function openArtifacts(needs: Needs) {
       {
         name: 'artifacts',
         async setup(api) {
+          // On another machine there is no library.
+          if (sessions.store.get(sessionId)?.environmentId !== 'local') return
           const content = await introduceLibrary({
             findDesign: () => services.effectiveDesignFor(sessionId),
             async listCategories() {
