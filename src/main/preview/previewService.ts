@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { BackgroundJobRecord, BackgroundJobService } from '@loomdesk/engine-core'
-import { PREVIEW_PORT_PLACEHOLDER, type PreviewBrowserProfile, type PreviewRecipe } from '@loomdesk/ipc/areas/preview'
+import type { PreviewBrowserProfile, PreviewRecipe } from '@loomdesk/ipc/areas/preview'
+import { PREVIEW_PORT_PLACEHOLDER } from '@loomdesk/ipc/constants/preview'
 import type { BrowserManager } from '../browser/index.ts'
 import { isJobActive } from '../jobs/index.ts'
 import { answersWell, findPort } from './ports.ts'

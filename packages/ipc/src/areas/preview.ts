@@ -1,9 +1,6 @@
 import { z } from 'zod'
 import { channel, LOCAL, SessionInput, type ChannelArea } from '../contract.ts'
 
-/** Stands for the port of a preview in the arguments and the environment of its recipe. */
-export const PREVIEW_PORT_PLACEHOLDER = '${PORT}'
-
 /** A private profile that goes with the preview, or that in which the sessions of a project stay signed in. */
 export const PreviewBrowserProfile = z.enum(['ephemeral', 'authenticated-opt-in'])
 export type PreviewBrowserProfile = z.output<typeof PreviewBrowserProfile>
