@@ -38,6 +38,11 @@ test('a project runs beside the conversation as its agent has changed it, also a
   const repoPath = join(computer.folder, 'shop')
   createRepository(repoPath, { 'server.cjs': SERVER, 'heading.txt': 'Old' })
   let application = await computer.start()
+  // A server outlives an application that is killed, and ends with one that is closed.
+  onTestFinished(async () => {
+    application.process.kill('SIGTERM')
+    await application.ended()
+  })
   await connectModels(application, server.url)
   const organization = await ask(application, 'team:activeOrganization')
   const organizationId = organization.ok ? (organization.activeOrganizationId ?? '') : ''
