@@ -71,6 +71,7 @@ export {
   AttachmentUploads,
   containsArtifactReference,
   createEvidenceRecorder,
+  type EvidenceFile,
   type EvidenceRecorder,
   findExtension,
   isText,

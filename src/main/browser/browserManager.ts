@@ -213,6 +213,10 @@ export class BrowserManager {
     this.#projectStorages.delete(partition)
   }
 
+  hasPreviewTab(sessionId: string): boolean {
+    return this.#sessions.get(sessionId)?.hasPreview() ?? false
+  }
+
   /** Shows the page to the person as well. */
   async navigatePreview(callerId: string, url: string, signal?: AbortSignal): Promise<void> {
     const { rootSessionId } = resolveBrowserOwner(callerId)

@@ -90,6 +90,10 @@ export class SessionBrowser {
     tab.controller.dispose()
   }
 
+  hasPreview(): boolean {
+    return [...this.#tabs.values()].some(({ isPreview }) => isPreview)
+  }
+
   closePreviews(): void {
     for (const { tabId, isPreview } of this.#tabs.values()) if (isPreview) this.closeTab(tabId)
   }

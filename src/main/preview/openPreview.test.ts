@@ -1,5 +1,6 @@
-import { writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import type { ToolArtifactStore } from '@loomdesk/engine-core'
 import { setting } from '@loomdesk/ipc'
 import type { PreviewSettingsInput } from '@loomdesk/ipc/areas/preview'
 import { expect, test } from 'vitest'
@@ -11,10 +12,23 @@ import { openTeam } from '../../../test/support/team.ts'
 async function openProjectWorld() {
   const view = new StandInView()
   const cleared: string[] = []
-  const views = { ...standInViews(view), clear: async (partition: string) => void cleared.push(partition) }
+  const pages = [view]
+  const views = {
+    ...standInViews(view),
+    open: async () => pages.pop() ?? new StandInView(),
+    clear: async (partition: string) => void cleared.push(partition),
+  }
+  const stores: ToolArtifactStore[] = []
   const world = await openAgentWorld(
     { 'team.activeOrganization': 'team', 'permissions.bashDeny': ['git push'] },
-    { account: { id: 'ana', ask: openTeam().askAs('ana') }, browser: { views, sendPicture() {} } },
+    {
+      account: { id: 'ana', ask: openTeam().askAs('ana') },
+      browser: { views, sendPicture() {} },
+      openMore({ artifactStore }) {
+        stores.push(artifactStore)
+        return {}
+      },
+    },
   )
   const { create, invoke, project } = world
   const created = await invoke('project:create', {
@@ -28,7 +42,14 @@ async function openProjectWorld() {
   await invoke('session:attachToProject', { sessionId, projectId })
   const change = (input: object) =>
     invoke('preview:settings', { sessionId, projectId, ...input } as PreviewSettingsInput)
-  return { ...world, view, cleared, projectId, sessionId, change }
+  const readEvidence = async () => {
+    const files = (await stores[0]!.list(sessionId)).map(async ({ artifactId, caption = '', sizeBytes }) => {
+      const { path } = await stores[0]!.locate(sessionId, artifactId)
+      return [basename(caption), caption.endsWith('.json') ? JSON.parse(readFileSync(path, 'utf8')) : sizeBytes]
+    })
+    return Object.fromEntries(await Promise.all(files)) as Record<string, unknown>
+  }
+  return { ...world, view, cleared, projectId, sessionId, change, readEvidence }
 }
 
 /** A server that says what stands in the copy in which it runs. */
@@ -98,4 +119,29 @@ test('an agent runs the project by its recipe, and the person is asked about its
   expect(told).toMatch(/The user can allow that.*runtimeId.*already exists for session/s)
   const [{ url }] = view.list('Page.navigate') as [{ url: string }]
   expect(url).toMatch(/^http:\/\/localhost:241/)
+})
+
+test('a verification leaves its evidence and the page of the person, and nothing else', async () => {
+  const { change, server, project, sessionId, ask, asked, invoke, readEvidence } = await openProjectWorld()
+  writeFileSync(join(project, 'server.cjs'), SERVER)
+  writeFileSync(join(project, 'heading.txt'), 'New')
+  await change({ action: 'save', name: 'web', recipe })
+  const load = { call: 'tool_search', input: { name: 'preview_run', load: true } }
+  server.play([load, run({ verify: { enabled: false } }), run({}), 'It works.'])
+  await invoke('browser:navigate', { sessionId, url: 'https://shop.example/' })
+  const { tabs } = await invoke('browser:tabList', { sessionId })
+
+  await ask(sessionId, '/verify the heading')
+  expect(JSON.stringify(asked().at(-1)?.body.messages)).toMatch(/requires verify.enabled=true.*screenshot.png.*art_/s)
+  const jobs = await invoke('backgroundJob:list', { sessionId })
+  expect(jobs).toMatchObject([{ name: 'preview:web', status: 'cancelled' }])
+  expect(await invoke('browser:tabList', { sessionId })).toEqual({ tabs })
+  const evidence = await readEvidence()
+  expect(evidence).toEqual({
+    'steps.json': expect.arrayContaining(['preview.screenshot']),
+    'console.log': expect.any(Number),
+    'screenshot.png': expect.any(Number),
+    'observed.json': expect.objectContaining({ jobId: jobs[0]?.jobId, dom: expect.stringContaining('button') }),
+    'cleanup.json': expect.objectContaining({ jobId: jobs[0]?.jobId, cleanupVerified: true, failures: [] }),
+  })
 })

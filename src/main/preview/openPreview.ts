@@ -1,3 +1,4 @@
+import type { ToolArtifactStore } from '@loomdesk/engine-core'
 import { previewChannels } from '@loomdesk/ipc/areas/preview'
 import type { BrowserManager } from '../browser/index.ts'
 import { serve } from '../ipc/index.ts'
@@ -12,12 +13,13 @@ import { describePreviewTools } from './previewTools.ts'
 interface Needs extends Pick<ServiceBase, 'config' | 'log' | 'now' | 'onEvent'> {
   sessions: Pick<SessionManager, 'access' | 'resolveFolder' | 'store'>
   jobs: Pick<ReturnType<typeof openJobs>, 'service'>
+  artifactStore: ToolArtifactStore
   /** Without a window there are no previews, but their settings. */
   pages?: BrowserManager
 }
 
 /** Opens the previews of projects, which run as the person has said once. */
-export function openPreview({ sessions, jobs, pages, config, log, now, onEvent }: Needs) {
+export function openPreview({ sessions, jobs, artifactStore, pages, config, log, now, onEvent }: Needs) {
   const settings = new PreviewSettingsStore(config)
   const getPolicy = (sessionId: string) => ({ projectRoot: sessions.resolveFolder(sessionId) })
   const service =
@@ -25,6 +27,7 @@ export function openPreview({ sessions, jobs, pages, config, log, now, onEvent }
     new PreviewService({
       jobs: jobs.service,
       browser: pages,
+      artifactStore,
       getPolicy,
       isAuthenticatedAllowed: (projectId) => settings.read(projectId).authenticatedBrowser,
       now,

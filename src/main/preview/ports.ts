@@ -25,7 +25,7 @@ export async function findPort(
   throw new Error(`No free preview port in ${from}-${to}`)
 }
 
-async function isPortFree(port: number): Promise<boolean> {
+export async function isPortFree(port: number): Promise<boolean> {
   const results = await Promise.all(LOOPBACK.map((host) => canListen(host, port)))
   return results.every(Boolean)
 }

@@ -13,6 +13,8 @@ export interface PreviewRequest {
   target?: { url: string }
   browserProfile: PreviewBrowserProfile
   verify: { enabled: boolean; maxAttempts: number; timeoutMs: number }
+  /** Of a turn that proves something. Nothing of the preview stays then but its evidence. */
+  verificationRunId?: string | undefined
   signal?: AbortSignal
 }
 
@@ -36,13 +38,15 @@ export class PreviewRunner {
     this.#needs = needs
   }
 
-  /** The page stays open. Answers what it looks like, if that is wanted. */
-  async start({ callerId, projectId, recipeName, target, browserProfile, verify, signal }: PreviewRequest) {
+  /** The page stays open, unless a verification run wants it. Answers what it looks like, if that is wanted. */
+  async start({ callerId, projectId, recipeName, target, verify, signal, ...request }: PreviewRequest) {
+    const { browserProfile: profile, verificationRunId } = request
+    if (verificationRunId && !verify.enabled) throw new Error('A verification run requires verify.enabled=true.')
     const { service, settings, getPolicy } = this.#needs
     const sessionId = findRootSession(callerId)
     const wanted = target && classifyPreviewUrl(getPolicy(sessionId), target.url)
     const recipe = settings.getRecipe(projectId, recipeName)
-    const runtime = await service.start({ sessionId, projectId, recipe, profile: browserProfile, signal })
+    const runtime = await service.start({ sessionId, projectId, recipe, profile, verificationRunId, signal })
     const runtimeId = runtime.job.jobId
     const url = addressFor(runtime, wanted?.kind === 'url' ? wanted.url : undefined)
     try {
@@ -53,8 +57,12 @@ export class PreviewRunner {
     }
     const { readiness } = runtime
     if (!verify.enabled) return { runtimeId, url, readiness }
-    const { dom, console, network } = await this.verify(callerId, runtimeId, verify)
-    return { runtimeId, url, readiness, dom, console, network }
+    try {
+      const { dom, console, network, artifactIds } = await this.verify(callerId, runtimeId, verify)
+      return { runtimeId, url, readiness, dom, console, network, ...(artifactIds && { artifactIds }) }
+    } finally {
+      if (verificationRunId) await service.stop(sessionId, runtimeId)
+    }
   }
 
   verify(callerId: string, runtimeId?: string, { maxAttempts = 1, timeoutMs = 10_000 } = {}) {

@@ -1,6 +1,6 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { BackgroundJobService } from '@loomdesk/engine-core'
+import { BackgroundJobService, SessionFiles, ToolArtifactStore } from '@loomdesk/engine-core'
 import { parsePreviewRecipe } from '@loomdesk/ipc/areas/preview'
 import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
@@ -33,10 +33,16 @@ function openWorld() {
       jobs,
       browser: {
         async configurePreviewProfile() {},
+        hasPreviewTab: () => false,
         releasePreviewProfile: async (sessionId) => void released.push(sessionId),
       },
       getPolicy: () => ({ projectRoot }),
       isAuthenticatedAllowed: () => false,
+      artifactStore: new ToolArtifactStore({
+        files: new SessionFiles(useFolder()),
+        listSecrets: () => [],
+        now: Date.now,
+      }),
       now: Date.now,
     })
   onTestFinished(async () => {

@@ -1,10 +1,17 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { BackgroundJobRecord, BackgroundJobService } from '@loomdesk/engine-core'
+import {
+  type BackgroundJobRecord,
+  type BackgroundJobService,
+  type EvidenceFile,
+  sanitizeVerificationText,
+  type ToolArtifactStore,
+  writeVerificationArtifact,
+} from '@loomdesk/engine-core'
 import type { PreviewBrowserProfile, PreviewRecipe } from '@loomdesk/ipc/areas/preview'
 import { PREVIEW_PORT_PLACEHOLDER } from '@loomdesk/ipc/constants/preview'
 import type { BrowserManager } from '../browser/index.ts'
 import { isJobActive } from '../jobs/index.ts'
-import { answersWell, findPort } from './ports.ts'
+import { answersWell, findPort, isPortFree } from './ports.ts'
 import { type PreviewPolicy, resolvePreviewDirectory } from './previewPolicy.ts'
 
 const JOB_PREFIX = 'preview:'
@@ -20,6 +27,8 @@ export interface PreviewRuntime {
   url: string
   port: number
   readiness: 'verified' | 'not-configured'
+  /** The turn that proves something with it, and ends it. */
+  verificationRunId: string | undefined
   evidence?: PreviewEvidence
 }
 
@@ -40,6 +49,8 @@ export interface PreviewEvidence
   /** Milliseconds since the epoch. */
   observedAt: number
   jobStatus: BackgroundJobRecord['status']
+  /** What a verification run has kept of it, by the names of the files. */
+  artifactIds?: Partial<Record<EvidenceFile, string | undefined>>
 }
 
 export interface PreviewStart {
@@ -47,12 +58,14 @@ export interface PreviewStart {
   projectId: string
   recipe: PreviewRecipe
   profile?: PreviewBrowserProfile
+  verificationRunId?: string | undefined
   signal?: AbortSignal
 }
 
 interface Needs {
   jobs: Pick<BackgroundJobService, 'cancelForSession' | 'getForSession' | 'start' | 'store' | 'waitForSession'>
-  browser: Pick<BrowserManager, 'configurePreviewProfile' | 'releasePreviewProfile'>
+  browser: Pick<BrowserManager, 'configurePreviewProfile' | 'hasPreviewTab' | 'releasePreviewProfile'>
+  artifactStore: Pick<ToolArtifactStore, 'write'>
   /** A preview runs where the session works, which may be a copy of the project. */
   getPolicy(sessionId: string): PreviewPolicy
   isAuthenticatedAllowed(projectId: string): boolean
@@ -89,7 +102,7 @@ export class PreviewService {
       return (run.runtime = await this.#start(request, run))
     } catch (error) {
       // Until then, nobody begins another one.
-      await this.#cleanUp(sessionId, run, error).finally(() => this.#runs.delete(sessionId))
+      await this.#cleanUp(request, run, error).finally(() => this.#runs.delete(sessionId))
       throw error
     }
   }
@@ -107,19 +120,23 @@ export class PreviewService {
     const { url, port, readiness } = runtime
     const { jobId, name, status } = this.#needs.jobs.getForSession(runtime.job.jobId, sessionId)
     const observedAt = this.#needs.now()
-    runtime.evidence = { jobId, recipe: name, url, port, readiness, observedAt, jobStatus: status, ...observation }
+    const evidence = { jobId, recipe: name, url, port, readiness, observedAt, jobStatus: status, ...observation }
+    runtime.evidence = runtime.verificationRunId ? await this.#keepEvidence(runtime, evidence, screenshot) : evidence
     return runtime.evidence
   }
 
   /** Ends the server and closes its page. Answers how the job has ended. */
   async stop(sessionId: string, runtimeId?: string): Promise<BackgroundJobRecord> {
-    const { jobId } = this.requireRuntime(sessionId, runtimeId).job
+    const runtime = this.requireRuntime(sessionId, runtimeId)
+    const { jobId } = runtime.job
     const { browser, jobs } = this.#needs
     try {
       const cancelled = await jobs
         .cancelForSession(jobId, sessionId)
         .finally(() => browser.releasePreviewProfile(sessionId))
-      return isJobActive(cancelled) ? await jobs.waitForSession(jobId, sessionId, STOP_WAIT_MS) : cancelled
+      const job = isJobActive(cancelled) ? await jobs.waitForSession(jobId, sessionId, STOP_WAIT_MS) : cancelled
+      if (runtime.verificationRunId) await this.#proveCleanup(runtime.verificationRunId, job, runtime.port)
+      return job
     } finally {
       this.#runs.delete(sessionId)
     }
@@ -210,7 +227,7 @@ export class PreviewService {
   }
 
   async #start(
-    { sessionId, projectId, recipe, profile = 'ephemeral', signal }: PreviewStart,
+    { sessionId, projectId, recipe, profile = 'ephemeral', verificationRunId, signal }: PreviewStart,
     run: Run,
   ): Promise<PreviewRuntime> {
     const { browser, getPolicy, isAuthenticatedAllowed, jobs } = this.#needs
@@ -234,7 +251,8 @@ export class PreviewService {
         BROWSER: 'none',
         ...Object.fromEntries(Object.entries(recipe.env).map(([name, value]) => [name, fillIn(value, port)])),
       },
-      metadata: { projectId, recipeVersion: recipe.version, port },
+      // A verification run reads the logs of its own jobs alone.
+      metadata: { projectId, recipeVersion: recipe.version, port, ...(verificationRunId && { verificationRunId }) },
       keepsInputOpen: true,
     })
     run.jobId = job.jobId
@@ -243,7 +261,69 @@ export class PreviewService {
       const timeoutMs = Math.min(readiness.timeoutMs ?? DEFAULT_READINESS_MS, LONGEST_READINESS_MS)
       await this.waitReadiness(sessionId, job.jobId, { port, path: readiness.urlPath, timeoutMs }, signal)
     }
-    return { job, port, url: `http://127.0.0.1:${port}/`, readiness: readiness ? 'verified' : 'not-configured' }
+    const url = `http://127.0.0.1:${port}/`
+    return { job, port, url, readiness: readiness ? 'verified' : 'not-configured', verificationRunId }
+  }
+
+  async #keepEvidence(
+    { job, verificationRunId }: PreviewRuntime,
+    evidence: PreviewEvidence,
+    screenshot: string,
+  ): Promise<PreviewEvidence> {
+    const write = (fileName: EvidenceFile, content: object | string) =>
+      this.#writeEvidence(verificationRunId, job, fileName, content)
+    const { dom, console, network, steps } = evidence
+    const artifactIds = {
+      'steps.json': await write('steps.json', steps),
+      'console.log': await write('console.log', sanitizeVerificationText(console.join('\n'))),
+      'screenshot.png': await write('screenshot.png', Buffer.from(screenshot, 'base64')),
+    }
+    const observed = {
+      ...evidence,
+      dom: sanitizeVerificationText(dom),
+      console: console.map(sanitizeVerificationText),
+      network: network.map(sanitizeVerificationText),
+      artifactIds,
+    }
+    return { ...evidence, artifactIds: { ...artifactIds, 'observed.json': await write('observed.json', observed) } }
+  }
+
+  /** Leaves a record of what the run has left behind, and fails when that is anything. */
+  async #proveCleanup(runId: string, job: BackgroundJobRecord, port: number): Promise<void> {
+    const { jobId, sessionId, status, endedAt } = job
+    const { browser, jobs } = this.#needs
+    const noChildProcesses = ![job, jobs.getForSession(jobId, sessionId)].some(isJobActive)
+    const noListeningPort = await isPortFree(port)
+    // Others are the person's.
+    const noOpenTab = !browser.hasPreviewTab(sessionId)
+    const failures = [
+      noChildProcesses ? [] : 'background job remains active',
+      noListeningPort ? [] : `port ${port} is still listening`,
+      noOpenTab ? [] : 'preview browser tab remains open',
+    ].flat()
+    await this.#writeEvidence(runId, job, 'cleanup.json', {
+      runId,
+      runtimeId: jobId,
+      jobId,
+      status,
+      cleanupVerified: failures.length === 0,
+      noChildProcesses,
+      noListeningPort,
+      noOpenTab,
+      failures,
+      endedAt,
+    })
+    if (failures.length > 0) throw new Error(`Preview cleanup was not verified: ${failures.join('; ')}`)
+  }
+
+  #writeEvidence(
+    verificationRunId: string | undefined,
+    { jobId, sessionId }: BackgroundJobRecord,
+    fileName: EvidenceFile,
+    content: object | string,
+  ): Promise<string | undefined> {
+    const call = { sessionId, toolCallId: `preview-${jobId}`, metadata: { verificationRunId } }
+    return writeVerificationArtifact(this.#needs.artifactStore, call, fileName, content)
   }
 
   #reserve(run: Run, port: number): boolean {
@@ -252,7 +332,7 @@ export class PreviewService {
     return true
   }
 
-  async #cleanUp(sessionId: string, { jobId }: Run, error: unknown): Promise<void> {
+  async #cleanUp({ sessionId, verificationRunId }: PreviewStart, { jobId, port }: Run, error: unknown): Promise<void> {
     const { browser, jobs } = this.#needs
     const results = await Promise.allSettled([
       jobId === undefined ? undefined : jobs.cancelForSession(jobId, sessionId),
@@ -260,6 +340,10 @@ export class PreviewService {
     ])
     const failures = results.flatMap((result) => (result.status === 'rejected' ? [result.reason as unknown] : []))
     if (failures.length === 0) return
+    if (verificationRunId && jobId !== undefined && port !== undefined) {
+      const prove = async () => this.#proveCleanup(verificationRunId, jobs.getForSession(jobId, sessionId), port)
+      await prove().catch((failure: unknown) => failures.push(failure))
+    }
     throw new AggregateError([...failures, error], 'Preview startup failed and cleanup incomplete')
   }
 

@@ -1,4 +1,4 @@
-import { declareBuiltinTool, findFolderTarget, type LateToolFamily } from '@loomdesk/engine-core'
+import { declareBuiltinTool, findFolderTarget, type LateToolFamily, verificationRunId } from '@loomdesk/engine-core'
 import { createTool, type ToolDeclaration, withoutNulls } from '@loomdesk/engine-shared'
 import { PreviewBrowserProfile } from '@loomdesk/ipc/areas/preview'
 import { z } from 'zod'
@@ -37,7 +37,8 @@ export function describePreviewTools({ runner, settings, getProjectId, getFolder
       declaration: declareRun(projectId),
       timeoutMs: 45_000,
       maxRetries: 0,
-      execute: (input, { sessionId, signal }) => runner.start({ ...input, callerId: sessionId, projectId, signal }),
+      execute: (input, { sessionId: callerId, signal, metadata }) =>
+        runner.start({ ...input, callerId, projectId, verificationRunId: verificationRunId(metadata), signal }),
     }),
     createTool({
       name: 'preview_list',

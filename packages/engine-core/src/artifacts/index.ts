@@ -8,6 +8,7 @@ export { readTextSlice, searchText } from './storedText.ts'
 export { ToolArtifactStore } from './toolArtifactStore.ts'
 export {
   createEvidenceRecorder,
+  type EvidenceFile,
   type EvidenceRecorder,
   sanitizeVerificationText,
   sanitizeVerificationUrl,

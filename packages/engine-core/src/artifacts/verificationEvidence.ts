@@ -10,7 +10,7 @@ const mimeTypes = {
   'screenshot.png': 'image/png',
   'cleanup.json': 'application/json',
 } as const
-type EvidenceFile = keyof typeof mimeTypes
+export type EvidenceFile = keyof typeof mimeTypes
 
 const RUN_ID = /^[\da-f]{8}-[\da-f]{4}-4[\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i
 const MAX_TEXT_CHARS = 50_000
