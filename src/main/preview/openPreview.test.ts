@@ -127,7 +127,7 @@ test('a verification leaves its evidence and the page of the person, and nothing
   writeFileSync(join(project, 'heading.txt'), 'New')
   await change({ action: 'save', name: 'web', recipe })
   const load = { call: 'tool_search', input: { name: 'preview_run', load: true } }
-  server.play([load, run({ verify: { enabled: false } }), run({}), 'It works.'])
+  server.play([load, run({ verify: { enabled: false } }), run({}), 'It works.', 'Bye.'])
   await invoke('browser:navigate', { sessionId, url: 'https://shop.example/' })
   const { tabs } = await invoke('browser:tabList', { sessionId })
 
@@ -144,4 +144,7 @@ test('a verification leaves its evidence and the page of the person, and nothing
     'observed.json': expect.objectContaining({ jobId: jobs[0]?.jobId, dom: expect.stringContaining('button') }),
     'cleanup.json': expect.objectContaining({ jobId: jobs[0]?.jobId, cleanupVerified: true, failures: [] }),
   })
+
+  await ask(sessionId, 'Thanks')
+  expect(JSON.stringify(asked().at(-1)?.body)).not.toContain('Background results')
 })

@@ -254,6 +254,8 @@ export class PreviewService {
       // A verification run reads the logs of its own jobs alone.
       metadata: { projectId, recipeVersion: recipe.version, port, ...(verificationRunId && { verificationRunId }) },
       keepsInputOpen: true,
+      // The agent that verifies sees its end.
+      ...(verificationRunId && { completionMode: 'notify' as const }),
     })
     run.jobId = job.jobId
     const { readiness } = recipe
