@@ -1,0 +1,68 @@
+import { hash } from 'node:crypto'
+import type { PlanItem } from '@loomdesk/ipc/areas/plan'
+import { z } from 'zod'
+
+/** One attempt at one task of a plan. It is stored with the session, so that it goes on after a restart. */
+const UltraAssignmentSchema = z.object({
+  sessionId: z.string().min(1),
+  /** The session, the task and random digits, by which copies of tasks of the same name are told apart. */
+  assignmentId: z.string().min(1),
+  itemId: z.string().min(1),
+  /** What is done now, or comes next. */
+  phase: z.enum(['implementation', 'review']),
+  status: z.enum(['running', 'awaiting_review', 'awaiting_implementation', 'completed', 'blocked']),
+  /** How the task was when the attempt began. */
+  taskSignature: z.string(),
+  ownedPaths: z.array(z.string()).optional(),
+  /** Why it is blocked, or what it waits for. */
+  reason: z.string().optional(),
+  /** Of the verdict that has blocked it. Absent where no agent has given one. */
+  summary: z.string().optional(),
+  updatedAt: z.number(),
+  worktreePath: z.string().optional(),
+  branch: z.string().optional(),
+  /** The plan says as well that it is blocked. */
+  planBlocked: z.boolean().optional(),
+  /** How often somebody has opened the task again in this run without changing it. */
+  reopens: z.number().optional(),
+  /** How often changes were requested. */
+  rounds: z.number().optional(),
+  implementationSummary: z.string().optional(),
+  requestedChanges: z.string().optional(),
+  /** The review is over, and the work has yet to reach the person's branch. */
+  isApproved: z.boolean().optional(),
+})
+export type UltraAssignment = z.infer<typeof UltraAssignmentSchema>
+
+interface Copy {
+  worktreePath: string
+  branch: string
+}
+
+type Copied = Partial<Pick<UltraAssignment, 'branch' | 'worktreePath'>>
+
+export function isOpenAssignment({ status }: UltraAssignment): boolean {
+  return status !== 'completed' && status !== 'blocked'
+}
+
+/** The copy of an earlier attempt, in which the next one goes on. */
+export function inheritCopy({ worktreePath, branch }: Copied = {}): Partial<Copy> {
+  return worktreePath !== undefined && branch !== undefined ? { worktreePath, branch } : {}
+}
+
+/** Changes with what is to be done, but not with who does it and what it has cost. */
+export function ultraTaskFingerprint(item: PlanItem): string {
+  const { id, title, type, doneWhen, ownedPaths, eligibleAgents, dependsOn, attachments, images } = item
+  const imageDigests = images?.map((image) => hash('sha256', image))
+  return JSON.stringify({
+    id,
+    title,
+    type,
+    doneWhen,
+    ownedPaths,
+    eligibleAgents,
+    dependsOn,
+    attachments,
+    imageDigests,
+  })
+}
