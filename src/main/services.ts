@@ -44,6 +44,7 @@ import type { Disposer } from './shutdown.ts'
 import { openSideQuestions } from './sideQuestions/index.ts'
 import { openSystem } from './system/index.ts'
 import { openTerminal } from './terminal/index.ts'
+import { openUltra } from './ultra/index.ts'
 import { openUsage } from './usage/index.ts'
 import { openVault } from './vault/index.ts'
 import { openVision } from './vision/index.ts'
@@ -172,7 +173,10 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     ...world,
     onTasksDone: (planId, tasks) => planLaunches.publishTasks(planId, tasks),
     getSharedPlans: () => projects.plans,
+    coordinate: (sessionId) => ultra.coordinate(sessionId),
+    checkEdits: (sessionId, edits) => ultra.checkEdits(sessionId, edits),
   })
+  const ultra = openUltra({ ...world, agents, plans, copies: worktrees.taskCopies })
   const projects = openProjects({ ...world, ask: account.auth.ask, plans })
   const planLaunches = openPlanLaunches({
     ...world,
@@ -225,6 +229,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     monitors: openMonitors({ ...world, jobs, plans }),
     agents,
     plans,
+    ultra,
     projects,
     planLaunches,
     flowboards: openFlowboards({ ...world, projects }),

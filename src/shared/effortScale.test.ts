@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { buildEffortSteps, clampSelection, toEffortSelection, toEffortStep } from './effortScale.ts'
+import { buildEffortSteps, clampSelection, findNearestEffort, toEffortSelection, toEffortStep } from './effortScale.ts'
 
 const support = (effortLevels: string[], canDisableThinking = false) => ({ effortLevels, canDisableThinking })
 
@@ -30,4 +30,15 @@ test.each([
   ['no choice stays none', {}, support(['low']), undefined],
 ])('%s', (_rule, selection, model, expected) => {
   expect(clampSelection(selection, model)).toEqual(expected)
+})
+
+test.each([
+  ['medium', ['low', 'high'], 'low'],
+  ['xhigh', ['low', 'high', 'max'], 'high'],
+  ['medium', ['high'], 'high'],
+  ['turbo', ['slow', 'high', 'low'], 'high'],
+  ['low', ['turbo', 'fast'], 'turbo'],
+  ['low', [], undefined],
+])('The level nearest to "%s" of %j is %s', (wanted, levels, nearest) => {
+  expect(findNearestEffort(wanted, levels)).toBe(nearest)
 })

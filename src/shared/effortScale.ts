@@ -53,3 +53,11 @@ function toLevelStep(level: string | undefined): EffortStep | undefined {
 export function rankEffort(level: string): number {
   return EFFORT_RANK.indexOf(level)
 }
+
+/** The level of a model that is nearest to a wanted one, the lower of two. Levels without a rank count where there are no others. */
+export function findNearestEffort(wanted: string, levels: readonly string[]): string | undefined {
+  const known = levels.filter((level) => rankEffort(level) >= 0)
+  if (rankEffort(wanted) < 0) return known[0] ?? levels[0]
+  const distance = (level: string) => Math.abs(rankEffort(level) - rankEffort(wanted))
+  return known.toSorted((a, b) => distance(a) - distance(b) || rankEffort(a) - rankEffort(b))[0] ?? levels[0]
+}

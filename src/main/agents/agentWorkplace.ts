@@ -11,6 +11,8 @@ export interface AgentScope {
   ownedPaths?: readonly string[] | undefined
   /** It works in a copy of the folder. */
   isolatedWorktree?: boolean | undefined
+  /** Answers a copy that somebody else keeps, once the agent may begin. Without one, it works in the folder itself. */
+  prepareCopy?: (() => Promise<Pick<AgentCopy, 'folder' | 'path'> | undefined>) | undefined
   limitTools?: (tools: readonly AgentTool[]) => readonly AgentTool[]
   narrowScope?: (scope: PathScope, folder: string) => PathScope
 }
@@ -45,17 +47,18 @@ export class AgentWorkplaces {
 
   async open(sessionId: string, parentSessionId: string, scope: AgentScope): Promise<AgentWorkplace> {
     const { approvals, agentCopies, sessions } = this.#needs
-    const { readOnly, ownedPaths, isolatedWorktree, limitTools, narrowScope } = scope
+    const { readOnly, ownedPaths, isolatedWorktree, prepareCopy, limitTools, narrowScope } = scope
     const root = findRootSession(sessionId)
     const shared = this.#folders.get(parentSessionId)
     if (isolatedWorktree && shared) throw new Error('You work in a copy already, which your agents share with you.')
     const copy = isolatedWorktree ? await agentCopies.create(root) : undefined
-    const copied = copy?.folder ?? shared
+    const place = copy ?? (await prepareCopy?.())
+    const copied = place?.folder ?? shared
     const parentFolder = shared ?? sessions.resolveFolder(root)
     const folder = copied ?? parentFolder
     if (copied) this.#folders.set(sessionId, copied)
     const endLimits = approvals.limitAgent(sessionId, parentSessionId, {
-      folders: copy && { workspaceRoot: copy.folder, worktreePath: copy.path },
+      folders: place && { workspaceRoot: place.folder, worktreePath: place.path },
       narrow: narrowScope && ((parent) => narrowScope(parent, folder)),
     })
     return {

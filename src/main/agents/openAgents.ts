@@ -1,4 +1,4 @@
-import { AgentPlaces } from '@loomdesk/engine-core'
+import { AgentPlaces, type WantedModel } from '@loomdesk/engine-core'
 import { taskChannels } from '@loomdesk/ipc/areas/task'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
@@ -9,7 +9,7 @@ import type { ConfiguredAgent } from '../profiles/index.ts'
 import { type SessionManager, type SessionModule, toReadableMessages } from '../sessions/index.ts'
 import { createAgentExtension } from './agentExtension.ts'
 import { type AgentTask, describeEnd, DETAILS, isLive, toShortSummary, toTaskSummary } from './agentTask.ts'
-import type { AgentWorkplacesNeeds } from './agentWorkplace.ts'
+import type { AgentScope, AgentWorkplacesNeeds } from './agentWorkplace.ts'
 import { AgentTasks } from './agentTasks.ts'
 import { createAgentTools } from './agentTools.ts'
 import { createProfileTools, describeWork } from './profileTools.ts'
@@ -34,6 +34,10 @@ export interface ApplicationOrder {
   profile?: string | undefined
   /** In place of the session's. */
   modelId?: string | undefined
+  /** In place of all that the profile names. */
+  model?: WantedModel
+  ultraAssignmentId?: string
+  prepareCopy?: AgentScope['prepareCopy']
 }
 
 const REQUEST_KINDS = new Set([
@@ -75,20 +79,28 @@ export function openAgents(needs: Needs) {
   /** Has an agent do something for a session that no agent there has asked for, and waits for its end. */
   async function runAgent(
     sessionId: string,
-    { task, title, profile, modelId }: ApplicationOrder,
+    {
+      task,
+      title,
+      profile,
+      modelId,
+      model = modelId === undefined ? undefined : { modelId },
+      ...order
+    }: ApplicationOrder,
     signal: AbortSignal,
   ): Promise<AgentTask> {
     const agent = profile === undefined ? undefined : needs.listAgents(sessionId).find(({ name }) => name === profile)
     if (profile !== undefined && !agent) throw new Error(`There is no agent profile "${profile}".`)
     const work = agent ? describeWork(agent) : { models: [], config: {} }
-    const models = modelId === undefined ? work.models : [{ modelId }]
+    const models = model ? [model] : work.models
     await sessions.delivery.wake(sessionId)
     signal.throwIfAborted()
     const context = { sessionId, agentId: sessionId, iteration: 0, signal }
-    const { taskId } = await subAgents.run({ ...work, models, task, description: title }, context)
+    const { taskId } = await subAgents.run({ ...work, ...order, models, task, description: title }, context)
     const ended = tasks.require(sessionId, taskId)
-    // No call in the conversation tells of it.
-    needs.broadcast({ kind: 'log', sessionId, payload: { source: 'background-job', ...toNotice(ended) } })
+    // No call in the conversation tells of it. The plan does of those that work on its tasks.
+    if (!order.ultraAssignmentId)
+      needs.broadcast({ kind: 'log', sessionId, payload: { source: 'background-job', ...toNotice(ended) } })
     return readWhole(ended)
   }
 
@@ -144,7 +156,10 @@ export function openAgents(needs: Needs) {
       tasks
         .list(sessionId)
         .filter(({ endedAt, parentTaskId }) => endedAt && parentTaskId === undefined)
-        .filter(({ background, toolCallId }) => background || toolCallId === undefined)
+        .filter(
+          ({ background, toolCallId, ultraAssignmentId }) =>
+            background || (toolCallId === undefined && ultraAssignmentId === undefined),
+        )
         .map(toNotice),
     onEngineReleased: (sessionId) => tasks.release(sessionId),
     async close(sessionId, reason) {

@@ -47,6 +47,7 @@ export interface AgentOrder extends AgentScope {
   /** A few words for people. */
   description?: string | undefined
   background?: boolean | undefined
+  ultraAssignmentId?: string | undefined
   /** The profile by which the agent works. */
   agentName?: string
   /** The best first. */
@@ -151,7 +152,7 @@ export class SubAgents {
     }
     places.refuseIfClosed(parentSessionId)
     const taskId = crypto.randomUUID()
-    const { task, background = false, agentName } = order
+    const { task, background = false, agentName, ultraAssignmentId } = order
     tasks.add({
       taskId,
       parentSessionId,
@@ -164,6 +165,7 @@ export class SubAgents {
       background,
       startedAt: now(),
       agentName,
+      ultraAssignmentId,
       ...this.#findModel(parentSessionId, parentTask),
       tokensIn: 0,
       tokensOut: 0,

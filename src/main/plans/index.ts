@@ -1,6 +1,6 @@
 export { openPlans } from './openPlans.ts'
 export type { PlanStore } from './planStore.ts'
 export { refuseUnseenPictures } from './refuseUnseenPictures.ts'
-export { LAUNCH_HEADER } from './renderPlan.ts'
+export { LAUNCH_HEADER, renderPlanDigest } from './renderPlan.ts'
 export type { SharedPlan, SharedPlans } from './sharedPlans.ts'
 export { type SharedTask, toSharedTasks } from './sharedTasks.ts'

@@ -1,4 +1,4 @@
-import { planChannels, type PlanEdit } from '@loomdesk/ipc/areas/plan'
+import { planChannels, type PlanEdit, type PlanState } from '@loomdesk/ipc/areas/plan'
 import { isOpen, isWork } from '../../shared/plans/planGraph.ts'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
@@ -11,6 +11,7 @@ import { PlanContinuation, readAuto } from './planContinuation.ts'
 import { reopenTasks } from './planHistory.ts'
 import { createPlanModeTools } from './planMode.ts'
 import { PlanNotes } from './planNotes.ts'
+import type { PlanExecution } from './planExecutions.ts'
 import { PlanStore, type PlanStoreNeeds } from './planStore.ts'
 import { createPlanTools } from './planTools.ts'
 import { PlanViews } from './planViews.ts'
@@ -30,6 +31,9 @@ interface Needs extends ServiceBase {
   /** The profiles that a session's agent can call. */
   listAgents(sessionId: string): readonly ConfiguredAgent[]
   onTasksDone?: PlanStoreNeeds['onTasksDone']
+  /** Has other agents go on with the plan of a session that wants it so. */
+  coordinate?(sessionId: string): boolean
+  checkEdits?(sessionId: string, edits: readonly PlanEdit[]): void
   /** Where there are projects. */
   getSharedPlans?(): SharedPlans
 }
@@ -109,6 +113,7 @@ export function openPlans(needs: Needs) {
       const family = createPlanTools({
         store,
         views,
+        checkEdits: needs.checkEdits,
         requireReservation: (plan) => getSharedPlans().requireReservation(plan),
       })
       return { ...family, tools: [...family.tools, ...createPlanModeTools({ ...needs, store, views })] }
@@ -122,6 +127,8 @@ export function openPlans(needs: Needs) {
       if (label === undefined) continuation.followMessage(sessionId)
     },
     async onUse(sessionId, use, turns) {
+      // Whoever coordinates the agents notes what each task has used.
+      if (turns === 0 && sessions.store.rawRecord(sessionId)?.ultraMode) return
       const usage = await work.followUse(sessionId, use, turns)
       if (usage) continuation.followUse(sessionId, usage)
     },
@@ -159,6 +166,22 @@ export function openPlans(needs: Needs) {
   return {
     store,
     goOn: (sessionId: string) => continuation.goOn(sessionId),
+    readAuto: own.readAuto,
+    requireStart: (sessionId: string) => continuation.requireStart(sessionId),
+    /** The plan on which a session works. */
+    getPlan: (sessionId: string) => store.getPlan(views.getKey(sessionId)),
+    /** Changes it beside the session's agent. What the edits throw is thrown, and nothing changes. */
+    async change(...[sessionId, edits, reason]: Parameters<PlanStore['update']>): Promise<PlanState> {
+      const shared = views.getSharedPlan(sessionId)
+      if (shared) await getSharedPlans().requireReservation(shared)
+      const { summary } = await store.update(views.getKey(sessionId), edits, reason)
+      followEdit(sessionId)
+      return summary
+    },
+    async recordExecution(sessionId: string, execution: PlanExecution): Promise<void> {
+      await store.recordExecution(views.getKey(sessionId), [execution])
+      views.announceSoon(sessionId)
+    },
     /** Others have changed a project's plan. */
     followEdit,
     /** Whether the session had tasks and none is left. A plan that cannot be read is not done. */
@@ -189,7 +212,10 @@ export function openPlans(needs: Needs) {
         if (shared) await getSharedPlans().reserve(shared)
         await store.userEdit(views.getKey(sessionId), await checkAttachments(request, ops), reason)
         const edited = ops.map(({ id }) => id)
-        for (const id of views.listSessions(sessionId)) work.followEdit(id, edited)
+        for (const id of views.listSessions(sessionId)) {
+          work.followEdit(id, edited)
+          if (sessions.store.rawRecord(id)?.ultraMode) continuation.goOn(id)
+        }
         return followEdit(sessionId)
       },
       async 'session:planRevisions'(request) {

@@ -29,6 +29,8 @@ interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
   sessions: Pick<SessionManager, 'activity' | 'changes' | 'delivery' | 'engines' | 'startup' | 'store'>
   providers: Pick<ProviderStore, 'connect' | 'resolveModelCapabilities'>
   views: PlanViews
+  /** Has other agents go on with the plan. Answers false where the session's own agent does its tasks. */
+  coordinate?(sessionId: string): boolean
 }
 
 /** In the session's metadata. */
@@ -96,6 +98,7 @@ export class PlanContinuation {
     const { sessions, store, views, providers } = this.#needs
     const record = sessions.store.requireRecord(sessionId)
     const { state, mode } = record
+    if (record.ultraMode) return this.setMode(sessionId, { mode: 'auto' })
     const refuse = (reason: string, key: string) =>
       localizedError(`Cannot continue the plan of session "${sessionId}": ${reason}`, key)
     if (isActive(state) || sessions.activity.hasTurn(sessionId) || this.#starting.has(sessionId)) {
@@ -142,6 +145,13 @@ export class PlanContinuation {
   /** Something has ended for which the plan had to wait, and which was no turn. */
   goOn(sessionId: string): void {
     if (!this.#mustHearFirst(sessionId)) void this.#wake(sessionId)
+  }
+
+  /** Answers when the plan began to go on by itself. */
+  requireStart(sessionId: string): number {
+    const { startedAt = this.#needs.now() } = this.read(sessionId)
+    if (this.read(sessionId).startedAt === undefined) this.#change(sessionId, { startedAt })
+    return startedAt
   }
 
   /** What a person writes may be what the agent was missing. */
@@ -196,6 +206,7 @@ export class PlanContinuation {
     const { sessions, store, views, providers } = this.#needs
     const record = sessions.store.requireRecord(sessionId)
     const auto = this.read(sessionId)
+    if (auto.mode === 'auto' && this.#needs.coordinate?.(sessionId)) return undefined
     // The end of an agent in the background begins a turn of its own, after which the plan goes on.
     if (auto.mode !== 'auto' || record.mode === 'plan' || record.archived || sessions.activity.isBusy(sessionId)) {
       return undefined

@@ -55,10 +55,12 @@ interface Needs {
   views: PlanViews
   /** Fails unless this account may change the plan now. */
   requireReservation(plan: SharedPlan): Promise<void>
+  /** Throws for what the session's agent may not write. Nothing has changed by then. */
+  checkEdits?: ((sessionId: string, edits: readonly PlanOperation[]) => void) | undefined
 }
 
 /** With these, an agent and all that work for it keep the plan of their conversation. */
-export function createPlanTools({ store, views, requireReservation }: Needs): SessionToolFamily {
+export function createPlanTools({ store, views, requireReservation, checkEdits }: Needs): SessionToolFamily {
   return {
     identity: 'plan',
     category: 'collaboration',
@@ -104,11 +106,13 @@ export function createPlanTools({ store, views, requireReservation }: Needs): Se
           if (shared) await requireReservation(shared)
           const toEdits = (items: readonly PlanItem[]) => {
             const known = new Set(items.map(({ id }) => id))
-            return operations.map((operation): PlanOperation => {
+            const edits = operations.map((operation): PlanOperation => {
               const op = operation.op ?? (known.has(operation.id) ? 'update' : 'add')
               known.add(operation.id)
               return { ...operation, op, ...(op === 'add' && { createdAtRun: iteration }) }
             })
+            checkEdits?.(chatId, edits)
+            return edits
           }
           const { summary, rejectedPins } = await store.update(key, toEdits, reason)
           views.announceSoon(chatId)

@@ -13,6 +13,10 @@ export const PLAN_HEADERS = [PLAN_HEADER, LAUNCH_HEADER]
 /** How many tasks agents read of a large plan. They can get the others. */
 const NEXT_ITEMS = 10
 
+/** How many items a digest names, and how much it says of each, in characters. */
+const DIGEST_ITEMS = 20
+const DIGEST_LINE = 300
+
 /** In characters. Up to here, agents always get the whole plan. */
 export const LONGEST_SHORT_PLAN = 5000
 
@@ -27,6 +31,30 @@ export function renderPlanForModel(plan: PlanState): string {
 export function renderPlanBriefly(plan: PlanState): string {
   const whole = renderPlanForModel(plan)
   return whole.length > LONGEST_SHORT_PLAN ? renderNextItems(plan, nextReadyItems(plan.items)) : whole
+}
+
+/** How a large plan stands, in a few lines: what is being done, and what is stuck. */
+export function renderPlanDigest(
+  { currentRevision, items }: PlanState,
+  { getToolName = 'plan_get', fullPlanHint = true } = {},
+): string {
+  if (items.length === 0) return `Plan is empty (revision ${currentRevision}).`
+  const counts = [...Map.groupBy(items, ({ status }) => status)].map(([status, { length }]) => `${length} ${status}`)
+  const header = `Plan digest (revision ${currentRevision}, ${items.length} item(s): ${counts.join(', ')}).`
+  const hint = ` Call \`${getToolName}\` for the full plan before acting on any item that is not listed here.`
+  const active = items.filter(({ status }) => status === 'in_progress' || status === 'blocked')
+  const others = active.length - DIGEST_ITEMS
+  const lines = active.slice(0, DIGEST_ITEMS).map(({ status, type, id, title, note }) => {
+    const line = `- [${status}] (${type}) ${id}: ${toLine(title)}${note ? ` — ${toLine(note)}` : ''}`
+    if (line.length <= DIGEST_LINE) return line
+    return `${line.slice(0, DIGEST_LINE).toWellFormed()}… (truncated; see ${getToolName})`
+  })
+  return [
+    fullPlanHint ? header + hint : header,
+    ...(active.length > 0 ? ['In progress or blocked:'] : []),
+    ...lines,
+    ...(others > 0 ? [`… and ${others} more in progress or blocked (see ${getToolName}).`] : []),
+  ].join('\n')
 }
 
 /** Those that are ready, with all that is known of them. */

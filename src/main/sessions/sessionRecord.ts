@@ -28,6 +28,20 @@ export interface SessionRecord extends Readonly<Omit<SessionSummary, 'lifecycleR
   readonly deliveredBackgroundJobEvents?: readonly string[]
   /** A person has stopped the agent, so that it does not go on by itself before they write again. */
   readonly backgroundCompletionsPaused?: boolean
+  /** Several agents do the tasks of its plan. */
+  readonly ultraMode?: boolean
+  /** The same as a person has chosen it while the engine was busy. */
+  readonly ultraModePendiente?: boolean | undefined
+  /** These agents are chosen by their speed instead of their price. */
+  readonly raridAzevu?: boolean
+  /** Who works on which task, and how far it is. */
+  readonly ultraAssignments?: readonly unknown[]
+  /** What the models have written so far, by account and model. */
+  readonly ultraPerformance?: Readonly<Record<string, { tokens: number; durationMs: number }>>
+  /** Of some of the tokens, nobody knows the price. */
+  readonly ultraUnpricedUsage?: boolean
+  /** How the plan stood when its agent heard of it last. */
+  readonly ultraReportedRevision?: string | undefined
 }
 
 export interface BackgroundNotice {

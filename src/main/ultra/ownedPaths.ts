@@ -1,5 +1,24 @@
+import { relative, resolve, sep } from 'node:path'
+import { resolveRealPath } from '@loomdesk/engine-core'
+import type { PlanItem } from '@loomdesk/ipc/areas/plan'
+
 /** Absent where nobody knows what a task changes. Empty where it changes nothing. */
 type OwnedPaths = readonly string[] | undefined
+
+/** Names each path as it lies in the workspace, whatever links lead there. What cannot be one stays, and is refused later. */
+export function normalizeOwnedPaths(item: PlanItem, workspaceRoot: string): PlanItem {
+  if (!Array.isArray(item.ownedPaths)) return item
+  const root = resolveRealPath(workspaceRoot)
+  const ownedPaths = item.ownedPaths.map((path) => {
+    if (path === '' || /^(?:\/|[a-z]:)/i.test(path) || path.split(/[/\\]/).includes('..')) return path
+    return (
+      relative(root, resolveRealPath(resolve(root, path)))
+        .split(sep)
+        .join('/') || '.'
+    )
+  })
+  return { ...item, ownedPaths }
+}
 
 /** What is wrong with the paths of a task, in a sentence. They may come from a file that anybody has written. */
 export function checkOwnedPaths(paths: unknown): string | undefined {

@@ -3,7 +3,7 @@ import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 import { z } from 'zod'
 
 /** One attempt at one task of a plan. It is stored with the session, so that it goes on after a restart. */
-const UltraAssignmentSchema = z.object({
+export const UltraAssignmentSchema = z.object({
   sessionId: z.string().min(1),
   /** The session, the task and random digits, by which copies of tasks of the same name are told apart. */
   assignmentId: z.string().min(1),
@@ -45,9 +45,15 @@ export function isOpenAssignment({ status }: UltraAssignment): boolean {
   return status !== 'completed' && status !== 'blocked'
 }
 
-/** The copy of an earlier attempt, in which the next one goes on. */
-export function inheritCopy({ worktreePath, branch }: Copied = {}): Partial<Copy> {
-  return worktreePath !== undefined && branch !== undefined ? { worktreePath, branch } : {}
+/** The copy in which a task is done, where it has one. */
+export function readCopy({ worktreePath, branch }: Copied = {}): Copy | undefined {
+  return worktreePath !== undefined && branch !== undefined ? { worktreePath, branch } : undefined
+}
+
+/** The copy that nobody uses any more once the next assignment is stored. */
+export function findOrphanCopy(previous: Copied | undefined, next: Copied): Copy | undefined {
+  const copy = readCopy(previous)
+  return copy?.worktreePath === next.worktreePath && copy?.branch === next.branch ? undefined : copy
 }
 
 /** Changes with what is to be done, but not with who does it and what it has cost. */

@@ -4,7 +4,7 @@ import type { PlanItem, PlanStatus } from '@loomdesk/ipc/areas/plan'
 import { isOpen, readyItems } from '../../shared/plans/planGraph.ts'
 import type { Integration } from '../worktrees/index.ts'
 import { checkOwnedPaths, overlap } from './ownedPaths.ts'
-import { inheritCopy, isOpenAssignment, type UltraAssignment, ultraTaskFingerprint } from './ultraAssignment.ts'
+import { isOpenAssignment, readCopy, type UltraAssignment, ultraTaskFingerprint } from './ultraAssignment.ts'
 import { buildUltraPrompt, type PromptContext, type UltraPhase } from './ultraPrompt.ts'
 import { isDispatchResult, type UltraVerdict } from './ultraVerdict.ts'
 
@@ -246,7 +246,7 @@ export class UltraPlanCoordinator {
       taskSignature,
       updatedAt: this.#now(),
       ...(reopens !== undefined && { reopens }),
-      ...inheritCopy(previous),
+      ...readCopy(previous),
     }
     const refusal = checkOwnedPaths(ownedPaths)
     if (refusal !== undefined) {

@@ -67,6 +67,11 @@ export class TaskCopies {
     })
   }
 
+  /** The top of the repository in which a folder can be copied. */
+  async findRepository(folder: string): Promise<string | undefined> {
+    return (await findPlace(folder))?.checkout
+  }
+
   /** The part of the copy that stands for the session's folder. */
   async findFolder(workspaceRoot: string, { worktreePath }: TaskCopy): Promise<string> {
     return join(worktreePath, (await findPlace(workspaceRoot))?.prefix ?? '')

@@ -30,6 +30,8 @@ export interface TaskSummary {
   endedAt?: number
   /** How long it has taken until now. */
   durationMs: number
+  /** The attempt at a task of the plan that it works on, where several agents do the tasks. */
+  ultraAssignmentId?: string | undefined
   /** The profile by which it works. */
   agentName?: string
   /** The account that pays, as sessions name it. */

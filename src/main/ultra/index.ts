@@ -1,0 +1,1 @@
+export { openUltra } from './openUltra.ts'

@@ -1,0 +1,329 @@
+import { hash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
+import type { PlanAuto, PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
+import { agentsUseWorktrees } from '@loomdesk/ipc/areas/ultra'
+import { isOpen, isWork } from '../../shared/plans/planGraph.ts'
+import { sessionPlanCostSummary } from '../../shared/plans/sessionPlanCost.ts'
+import type { openAgents } from '../agents/index.ts'
+import { type openPlans, renderPlanDigest } from '../plans/index.ts'
+import type { World } from '../service/index.ts'
+import { hasReachedSpendLimit, type SessionModule, type SessionRecord } from '../sessions/index.ts'
+import type { openWorktrees } from '../worktrees/index.ts'
+import { checkPlanEdits } from './checkPlanEdits.ts'
+import { chooseAgent } from './chooseAgent.ts'
+import { normalizeOwnedPaths } from './ownedPaths.ts'
+import { RepositoryQueue } from './repositoryQueue.ts'
+import { findOrphanCopy, readCopy, UltraAssignmentSchema, ultraTaskFingerprint } from './ultraAssignment.ts'
+import {
+  Interruption,
+  type PumpResult,
+  type UltraDispatch,
+  type UltraHost,
+  UltraPlanCoordinator,
+} from './ultraPlanCoordinator.ts'
+import { extractUltraVerdictJson, isDispatchResult, type UltraVerdict } from './ultraVerdict.ts'
+
+interface Needs extends World {
+  agents: Pick<ReturnType<typeof openAgents>, 'runAgent'>
+  plans: Pick<ReturnType<typeof openPlans>, 'change' | 'getPlan' | 'readAuto' | 'recordExecution' | 'requireStart'>
+  copies: ReturnType<typeof openWorktrees>['taskCopies']
+}
+
+/** The engine has its own limit, and lets the others wait. */
+const ULTRA_DISPATCH_MAX = 64
+
+const CONSTRAINTS = [
+  'Follow the project instructions and the permissions and authorizations of the session.',
+  'A missing permission or essential datum blocks only this task. Record what is missing. Never invent a fallback model, success or verification.',
+]
+
+const COPY_RULES = `You work in a copy of the user's repository, which has a branch of its own. Your changes are brought to the user's branch once they are approved.
+- Files that git ignores are missing here, such as installed packages and local settings. Install what you need. Ignored files are not brought back.
+- Other agents work at the same time, and use the same ports and databases.
+- Never use \`git stash\` or \`git config\`, and install no git hooks: the user's repository shares them.`
+
+/** Opens what has several agents do the tasks of a plan. */
+export function openUltra(needs: Needs) {
+  const { agents, config, copies, listAgents, log, now, plans, providers, sessions } = needs
+  const queue = new RepositoryQueue()
+  const stops = new Map<string, AbortController>()
+  const findRecord = (sessionId: string) => sessions.store.rawRecord(sessionId)
+  const readAssignments = (sessionId: string) =>
+    UltraAssignmentSchema.array().parse(findRecord(sessionId)?.ultraAssignments ?? [])
+  const readItems = (sessionId: string) => {
+    const { workspaceRoot } = sessions.store.requireRecord(sessionId)
+    return plans.getPlan(sessionId).items.map((item) => normalizeOwnedPaths(item, workspaceRoot))
+  }
+  const releaseCopy = async ({ projectPath }: SessionRecord, copy: { worktreePath: string; branch: string }) =>
+    queue.run(await copies.findRepository(projectPath), () => copies.remove(projectPath, copy))
+
+  const isPaused = (sessionId: string) => {
+    const { archived, backgroundCompletionsPaused } = sessions.store.requireRecord(sessionId)
+    const { mode, stopping, lastStopReason } = plans.readAuto(sessionId)
+    return mode !== 'auto' || stopping || lastStopReason === 'user_stop' || archived || !!backgroundCompletionsPaused
+  }
+
+  const host: UltraHost = {
+    readPlan: async (sessionId) => ({ items: readItems(sessionId) }),
+    async readPolicy(sessionId) {
+      const record = findRecord(sessionId)
+      const { activity, engines, startup } = sessions
+      const active = record?.ultraMode === true && !startup.isEnding
+      return {
+        active,
+        draining: record?.ultraModePendiente === false,
+        paused: active && isPaused(sessionId),
+        dispatchAllowed:
+          active &&
+          engines.isStarted(sessionId) &&
+          !activity.hasTurn(sessionId) &&
+          record.mode !== 'plan' &&
+          record.state !== 'error' &&
+          record.state !== 'interrupted',
+        maxAgents: ULTRA_DISPATCH_MAX,
+        budgetAllowed: active && hasBudget(record, plans.readAuto(sessionId), readItems(sessionId), now()),
+        runStartedAt: active ? plans.requireStart(sessionId) : undefined,
+      }
+    },
+    readAssignments: async (sessionId) => readAssignments(sessionId),
+    async readPromptContext(sessionId) {
+      const { title, projectPath } = sessions.store.requireRecord(sessionId)
+      const plan = plans.getPlan(sessionId)
+      const rules = [await readProjectRules(projectPath), config.get(globalInstructions)]
+      return {
+        sessionSummary: title,
+        planDigest: renderPlanDigest(plan, { fullPlanHint: false }),
+        planItems: plan.items,
+        constraints: [...rules.map((text) => text.trim()).filter((text) => text !== ''), ...CONSTRAINTS],
+      }
+    },
+    async persistAssignment(assignment) {
+      const { sessionId, itemId } = assignment
+      const record = sessions.store.requireRecord(sessionId)
+      const known = readAssignments(sessionId)
+      const orphan = findOrphanCopy(
+        known.find((one) => one.itemId === itemId),
+        assignment,
+      )
+      sessions.store.update(sessionId, () => ({
+        ultraAssignments: [...known.filter((one) => one.itemId !== itemId), assignment],
+      }))
+      if (!orphan || !existsSync(orphan.worktreePath)) return
+      log.warn({ sessionId, branch: orphan.branch }, 'ultra: copia sin asignación liberada')
+      releaseCopy(record, orphan).catch((error: unknown) =>
+        log.warn({ err: error, branch: orphan.branch }, 'ultra: no se pudo liberar la copia'),
+      )
+    },
+    async updateTask(sessionId, itemId, status, note) {
+      const isDone = status === 'done'
+      const { items } = await plans.change(
+        sessionId,
+        () => {
+          const item = readItems(sessionId).find(({ id }) => id === itemId)
+          const signature = readAssignments(sessionId).find((one) => one.itemId === itemId)?.taskSignature
+          if (isDone && (!item || ultraTaskFingerprint(item) !== signature)) {
+            throw new Error(`Task "${itemId}" changed after review; it cannot be completed.`)
+          }
+          const hasNote = note !== undefined && (status === 'blocked' || status === 'pending')
+          const startedAt = status === 'in_progress' ? { startedAt: now() } : {}
+          return [{ op: 'update', id: itemId, status, ...startedAt, ...(hasNote && { note }) }]
+        },
+        isDone ? 'Ultradesk independently reviewed completion' : 'Ultradesk execution and independent review',
+      )
+      if (items.find(({ id }) => id === itemId)?.status === status) return
+      throw new Error(`Ultra task "${itemId}" status is pinned; its execution state cannot be updated.`)
+    },
+    dispatch,
+    onSettled: report,
+    onError: (sessionId, error) => log.error({ err: error, sessionId }, 'The tasks of a plan could not be given out'),
+    onTaskError: (sessionId, itemId, error) =>
+      log.error({ err: error, sessionId, itemId }, 'A task of a plan has left something behind'),
+    async prepareWorkspace(assignment, { id: itemId }) {
+      const { sessionId, assignmentId } = assignment
+      const { projectPath, workspaceRoot } = sessions.store.requireRecord(sessionId)
+      if (!config.get(agentsUseWorktrees)) return undefined
+      const copy = readCopy(assignment)
+      if (copy && (await copies.isUsable(copy))) return copy
+      const repository = await copies.findRepository(workspaceRoot)
+      if (repository === undefined) return undefined
+      return queue.run(repository, () => copies.create({ projectPath, workspaceRoot, sessionId, itemId, assignmentId }))
+    },
+    async integrateWorkspace(assignment, { title }) {
+      const { sessionId, itemId } = assignment
+      const { workspaceRoot } = sessions.store.requireRecord(sessionId)
+      const copy = readCopy(assignment)
+      const repository = await copies.findRepository(workspaceRoot)
+      if (!copy || repository === undefined) return { status: 'integrated' }
+      const result = await queue.run(repository, () => copies.integrate(workspaceRoot, copy, title))
+      if (result.status === 'integrated') {
+        const { commit } = result
+        log.info({ sessionId, itemId, commit }, 'ultra: tarea integrada en la rama de la sesión')
+        needs.broadcast({ kind: 'git-changed', sessionId, payload: {} })
+      }
+      return result
+    },
+    async workspaceHasWork(assignment) {
+      const copy = readCopy(assignment)
+      return copy !== undefined && copies.hasWork(copy)
+    },
+    async releaseWorkspace(assignment) {
+      const record = findRecord(assignment.sessionId)
+      const copy = readCopy(assignment)
+      if (record && copy) await releaseCopy(record, copy)
+    },
+  }
+  const coordinator = new UltraPlanCoordinator(host, now)
+
+  /** Runs one agent, and reads its verdict. */
+  async function dispatch(order: UltraDispatch): Promise<UltraVerdict> {
+    const { sessionId, assignment, item, phase, prompt, prepareCopy } = order
+    const record = sessions.store.requireRecord(sessionId)
+    const agent = chooseAgent(record, item, { providers, profiles: listAgents(sessionId), now: now() })
+    const { name, providerId, modelId, effort } = agent
+    const stop = stops.get(sessionId) ?? new AbortController()
+    stops.set(sessionId, stop)
+    const usesCopy = config.get(agentsUseWorktrees) && (await copies.findRepository(record.workspaceRoot)) !== undefined
+    const end = await agents
+      .runAgent(
+        sessionId,
+        {
+          task: usesCopy ? `${prompt}\n\n${COPY_RULES}` : prompt,
+          title: item.title,
+          profile: name === 'session' ? undefined : name,
+          model: { providerId, modelId, reasoningEffort: effort },
+          ultraAssignmentId: assignment.assignmentId,
+          async prepareCopy() {
+            const copy = readCopy(await prepareCopy())
+            return copy && { path: copy.worktreePath, folder: await copies.findFolder(record.workspaceRoot, copy) }
+          },
+        },
+        stop.signal,
+      )
+      .catch((error: unknown) => {
+        throw stop.signal.aborted ? new Interruption('The session was stopped.', { cause: error }) : error
+      })
+    const { status, resultText = '', errorMessage, tokensIn, tokensOut, costUsd, startedAt, endedAt = now() } = end
+    // What ends with its session or with the application is no failure of the task.
+    if (sessions.startup.isEnding || !findRecord(sessionId)) throw new Interruption('The session has ended.')
+    await plans.recordExecution(sessionId, {
+      id: item.id,
+      usage: { inputTokens: tokensIn, outputTokens: tokensOut, ...(costUsd !== undefined && { costUsd }) },
+      ...(name !== 'session' && { ran: { agent: name, model: modelId, ...(effort && { effort }) } }),
+    })
+    measure(sessionId, agent, { tokens: tokensOut, durationMs: endedAt - startedAt, costUsd })
+    if (status === 'cancelled') {
+      throw stop.signal.aborted || isPaused(sessionId) || !sessions.engines.isStarted(sessionId)
+        ? new Interruption('The session was stopped.')
+        : new Error('The user has stopped the agent.')
+    }
+    if (status !== 'completed') throw new Error(errorMessage ?? 'The agent has failed.')
+    const verdict = { ...extractUltraVerdictJson(resultText), phase }
+    if (isDispatchResult(verdict)) return verdict
+    throw new Error(`The agent has ended without a valid verdict: ${JSON.stringify(verdict).slice(0, 500)}`)
+  }
+
+  /** Notes how fast a model is, and whether anybody knows what it costs. */
+  function measure(
+    sessionId: string,
+    { providerId, modelId, billable }: { providerId: string; modelId: string; billable: boolean },
+    { tokens, durationMs, costUsd }: { tokens: number; durationMs: number; costUsd: number | undefined },
+  ): void {
+    const key = `${providerId}/${modelId}`
+    sessions.store.update(sessionId, ({ ultraPerformance = {} }) => {
+      const known = ultraPerformance[key] ?? { tokens: 0, durationMs: 0 }
+      const measured = { tokens: known.tokens + tokens, durationMs: known.durationMs + durationMs }
+      return {
+        ultraPerformance: { ...ultraPerformance, [key]: measured },
+        ...(billable && tokens > 0 && costUsd === undefined && { ultraUnpricedUsage: true }),
+      }
+    })
+  }
+
+  /** Tells the session's agent once nothing is left that the others could do: each time is a paid turn. */
+  async function report(sessionId: string, { status, reason }: PumpResult): Promise<void> {
+    const record = findRecord(sessionId)
+    if (!record?.ultraMode || (status !== 'blocked' && status !== 'inactive') || isPaused(sessionId)) return
+    const tasks = plans.getPlan(sessionId).items.filter(isWork)
+    if (tasks.length === 0 || coordinator.isWorking(sessionId)) return
+    const states = tasks.map(({ id, title, status: state }) => `- [${state}] ${id}: ${title}`)
+    const ultraReportedRevision = hash('sha256', [status, ...states].join('\n'))
+    if (record.ultraReportedRevision === ultraReportedRevision) return
+    sessions.store.update(sessionId, () => ({ ultraReportedRevision }))
+    const request = tasks.some(isOpen)
+      ? 'What is left is blocked. Read the reasons in the plan, and change what keeps the tasks from being done, or ask the user.'
+      : 'Each task was reviewed by itself. Test now whether all of them work together, and add tasks for what does not.'
+    const prompt = [
+      `Ultradesk: ${status === 'blocked' ? 'the plan is blocked' : 'all tasks are done'}.`,
+      reason,
+      ...states,
+      request,
+    ]
+    try {
+      await sessions.delivery.startTurn(sessionId, {
+        prompt: prompt.filter((line) => line !== undefined).join('\n'),
+        label: 'plans.wentOn',
+      })
+    } catch (error) {
+      sessions.store.update(sessionId, () => ({ ultraReportedRevision: undefined }))
+      log.error({ err: error, sessionId }, 'Ultradesk coordination turn failed')
+    }
+  }
+
+  /** Only the process that has the session gives out its tasks. */
+  async function goOn(sessionId: string): Promise<void> {
+    if (sessions.engines.isElsewhere(sessionId) || sessions.startup.isEnding) return
+    if (stops.get(sessionId)?.signal.aborted) stops.delete(sessionId)
+    if (!sessions.activity.hasTurn(sessionId)) await sessions.delivery.wake(sessionId)
+    await coordinator.pump(sessionId)
+  }
+
+  const stopAgents = (sessionId: string) => stops.get(sessionId)?.abort()
+  const sessionModule: SessionModule = {
+    isBusy: (sessionId) => coordinator.isWorking(sessionId),
+    beforeStop: stopAgents,
+    close: stopAgents,
+  }
+  return {
+    settings: [agentsUseWorktrees],
+    sessionModule,
+    /** Answers false where the session's own agent does the tasks. */
+    coordinate(sessionId: string): boolean {
+      if (!findRecord(sessionId)?.ultraMode) return false
+      goOn(sessionId).catch((error: unknown) => host.onError(sessionId, error))
+      return true
+    },
+    /** Throws for what the session's own agent may not write into the plan. */
+    checkEdits(sessionId: string, edits: readonly PlanEdit[]): void {
+      if (!findRecord(sessionId)?.ultraMode) return
+      const profiles = listAgents(sessionId).map(({ name }) => name)
+      checkPlanEdits(edits, profiles, providers.listModelOptions())
+    },
+    dispose: () => coordinator.dispose(),
+  }
+}
+
+/** Whether the plan may go on by itself, as far as the person's limits are concerned. */
+function hasBudget(record: SessionRecord, auto: PlanAuto, items: readonly PlanItem[], now: number): boolean {
+  const { maxMinutes, maxTokens, maxCostUsd, maxCycles, cycle, startedAt = now } = auto
+  const { spentUsd, spendLimitUsd, ultraUnpricedUsage } = record
+  if (ultraUnpricedUsage && (maxCostUsd > 0 || spendLimitUsd)) return false
+  const { totalInputTokens, totalOutputTokens } = sessionPlanCostSummary(items)
+  const spent = [
+    [maxMinutes, (now - startedAt) / 60_000],
+    [maxTokens, totalInputTokens + totalOutputTokens],
+    [maxCostUsd, spentUsd],
+    [maxCycles, cycle],
+  ] as const
+  return !hasReachedSpendLimit(record) && !spent.some(([limit, used]) => limit > 0 && used >= limit)
+}
+
+async function readProjectRules(projectPath: string): Promise<string> {
+  return readFile(join(projectPath, 'CLAUDE.md'), 'utf8').catch((error: unknown) => {
+    if (hasErrorCode(error, 'ENOENT')) return ''
+    throw error
+  })
+}
