@@ -12,7 +12,7 @@ import type { openAgents } from '../agents/index.ts'
 import { type openPlans, renderPlanDigest } from '../plans/index.ts'
 import type { World } from '../service/index.ts'
 import { hasReachedSpendLimit, type SessionModule, type SessionRecord } from '../sessions/index.ts'
-import type { openWorktrees } from '../worktrees/index.ts'
+import type { openWorktrees, TaskCopy } from '../worktrees/index.ts'
 import { checkPlanEdits } from './checkPlanEdits.ts'
 import { chooseAgent } from './chooseAgent.ts'
 import { normalizeOwnedPaths } from './ownedPaths.ts'
@@ -58,8 +58,14 @@ export function openUltra(needs: Needs) {
     const { workspaceRoot } = sessions.store.requireRecord(sessionId)
     return plans.getPlan(sessionId).items.map((item) => normalizeOwnedPaths(item, workspaceRoot))
   }
-  const releaseCopy = async ({ projectPath }: SessionRecord, copy: { worktreePath: string; branch: string }) =>
-    queue.run(await copies.findRepository(projectPath), () => copies.remove(projectPath, copy))
+  const releaseCopy = async ({ projectPath, workspaceRoot }: SessionRecord, copy: TaskCopy) =>
+    queue.run(await copies.findRepository(workspaceRoot), () => copies.remove(projectPath, copy))
+  /** What was done there is not lost with its assignment. */
+  const releaseOrphan = async (record: SessionRecord, copy: TaskCopy) => {
+    if (await copies.hasWork(copy)) return
+    log.warn({ sessionId: record.id, branch: copy.branch }, 'ultra: copia sin asignación liberada')
+    await releaseCopy(record, copy)
+  }
 
   const isPaused = (sessionId: string) => {
     const { archived, backgroundCompletionsPaused } = sessions.store.requireRecord(sessionId)
@@ -113,8 +119,7 @@ export function openUltra(needs: Needs) {
         ultraAssignments: [...known.filter((one) => one.itemId !== itemId), assignment],
       }))
       if (!orphan || !existsSync(orphan.worktreePath)) return
-      log.warn({ sessionId, branch: orphan.branch }, 'ultra: copia sin asignación liberada')
-      releaseCopy(record, orphan).catch((error: unknown) =>
+      releaseOrphan(record, orphan).catch((error: unknown) =>
         log.warn({ err: error, branch: orphan.branch }, 'ultra: no se pudo liberar la copia'),
       )
     },
@@ -147,7 +152,7 @@ export function openUltra(needs: Needs) {
       const { projectPath, workspaceRoot } = sessions.store.requireRecord(sessionId)
       if (!config.get(agentsUseWorktrees)) return undefined
       const copy = readCopy(assignment)
-      if (copy && (await copies.isUsable(copy))) return copy
+      if (copy && existsSync(copy.worktreePath)) return copy
       const repository = await copies.findRepository(workspaceRoot)
       if (repository === undefined) return undefined
       return queue.run(repository, () => copies.create({ projectPath, workspaceRoot, sessionId, itemId, assignmentId }))
@@ -246,7 +251,13 @@ export function openUltra(needs: Needs) {
   /** Tells the session's agent once nothing is left that the others could do: each time is a paid turn. */
   async function report(sessionId: string, { status, reason }: PumpResult): Promise<void> {
     const record = findRecord(sessionId)
-    if (!record?.ultraMode || (status !== 'blocked' && status !== 'inactive') || isPaused(sessionId)) return
+    if (
+      sessions.startup.isEnding ||
+      !record?.ultraMode ||
+      (status !== 'blocked' && status !== 'inactive') ||
+      isPaused(sessionId)
+    )
+      return
     const tasks = plans.getPlan(sessionId).items.filter(isWork)
     if (tasks.length === 0 || coordinator.isWorking(sessionId)) return
     const states = tasks.map(({ id, title, status: state }) => `- [${state}] ${id}: ${title}`)

@@ -28,6 +28,8 @@ async function openPlan(tasks: Record<string, Partial<PlanEdit>>, hasRepository 
   return { ...world, world, repository, sessionId, readStatuses }
 }
 
+const append = (id: string) => run(`echo ${id} >> all; sleep 0.1; echo ${id} >> all`)
+
 /** What each agent does, by the first words that it reads. Reviewers find all well. */
 function play(server: ModelServer, steps: Readonly<Record<string, readonly AnswerPart[]>>): void {
   const answerAt = (index: number) => (request: ModelRequest) => {
@@ -66,4 +68,44 @@ test('Agents do the tasks side by side, each becomes a commit, and the session h
     existsSync(join(dataDir, 'worktrees/project/ultra')) && readdirSync(join(dataDir, 'worktrees/project/ultra')),
   ).toEqual([])
   expect(asked().filter(({ body }) => JSON.stringify(body).includes('all tasks are done')).length).toBeGreaterThan(0)
+})
+
+test('Agents end with a stop or with the application, and their tasks go on in the same copies', async () => {
+  const { invoke, readStatuses, repository, restart, server, sessionId, project } = await openPlan({ x: {} })
+  play(server, { x: [run('pwd >> x; sleep 600')] })
+  /** Waits until the agent in the copy has written so many lines. */
+  const until = (count: number) =>
+    expect
+      .poll(
+        () => {
+          const copy = /^worktree (.+ultra.+)$/m.exec(repository?.git('worktree', 'list', '--porcelain') ?? '')?.[1]
+          const path = join(copy ?? project, 'x')
+          return existsSync(path) && readFileSync(path, 'utf8').trim().split('\n').length
+        },
+        { timeout: 30_000 },
+      )
+      .toBe(count)
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await until(1)
+  await invoke('session:stop', { sessionId })
+  expect(await invoke('task:list', { sessionId })).toMatchObject([{ status: 'cancelled' }])
+  expect(await readStatuses()).toEqual(['in_progress'])
+  await invoke('session:planContinueNow', { sessionId })
+  await until(2)
+  play(server, { x: [run('pwd >> x')] })
+  await restart()
+  await expect.poll(readStatuses, { timeout: 60_000 }).toEqual(['done'])
+  const places = readFileSync(join(project, 'x'), 'utf8').trim().split('\n')
+  expect([places.length, new Set(places).size]).toEqual([3, 1])
+})
+
+test('Without git, agents work in the folder itself, and those that write the same files one after the other', async () => {
+  const { invoke, project, readStatuses, server, sessionId } = await openPlan(
+    { x: { ownedPaths: ['all'] }, y: { ownedPaths: ['all'] } },
+    false,
+  )
+  play(server, { x: [append('x')], y: [append('y')] })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect.poll(readStatuses, { timeout: 60_000 }).toEqual(['done', 'done'])
+  expect(readFileSync(join(project, 'all'), 'utf8')).toBe('x\nx\ny\ny\n')
 })

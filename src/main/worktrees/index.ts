@@ -1,4 +1,4 @@
 export type { AgentCopy } from './agentCopies.ts'
 export type { SessionCopies } from './sessionCopies.ts'
-export type { Integration } from './integrateCopy.ts'
+export type { Integration, TaskCopy } from './integrateCopy.ts'
 export { openWorktrees } from './openWorktrees.ts'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { rm, rmdir } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
-import { GitError, runGit } from '@loomdesk/engine-core'
+import { basename, dirname, join, resolve } from 'node:path'
+import { GitError, resolveRealPath, runGit } from '@loomdesk/engine-core'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { gitService } from '../git/index.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -67,9 +67,12 @@ export class TaskCopies {
     })
   }
 
-  /** The top of the repository in which a folder can be copied. */
+  /** What the worktrees of a repository have in common. Nothing where the folder cannot be copied. */
   async findRepository(folder: string): Promise<string | undefined> {
-    return (await findPlace(folder))?.checkout
+    const place = await findPlace(folder)
+    if (!place) return undefined
+    const { stdout } = await runGit(place.checkout, ['rev-parse', '--git-common-dir'])
+    return resolveRealPath(resolve(place.checkout, stdout.trim()))
   }
 
   /** The part of the copy that stands for the session's folder. */
