@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createRepository, gitIn } from '../../../test/support/repository.ts'
@@ -119,4 +119,18 @@ test('A task waits while the person is merging, or has no branch', async () => {
   git('merge', '--abort')
   expect(await copies.integrate(projectPath, copy, 'Add')).toMatchObject({ status: 'integrated' })
   expect(status()).toBe('')
+})
+
+test('A task waits for git commands of others, and tasks of the same name in two sessions each have their copy', async () => {
+  const { copies, create, git, projectPath, write } = openCopies()
+  const [copy, other] = [await create('tests', 's:tests:11111111'), await create('tests', 't:tests:22222222')]
+  write({ 'a.txt': 'first\n' }, copy.worktreePath)
+  write({ 'b.txt': 'second\n' }, other.worktreePath)
+  const lock = join(projectPath, '.git/index.lock')
+  writeFileSync(lock, '')
+  const integration = copies.integrate(projectPath, copy, 'First')
+  setTimeout(() => rmSync(lock), 1500)
+  expect(await integration).toMatchObject({ status: 'integrated', commit: expect.any(String) })
+  expect(await copies.integrate(projectPath, other, 'Second')).toMatchObject({ status: 'integrated' })
+  expect(git('log', '--format=%s')).toBe('Second\nFirst\nChange')
 })
