@@ -4,6 +4,7 @@ import type { TaskSummary } from '@loomdesk/ipc/areas/task'
 import type { ApprovalGate } from '../approvals/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import type { AgentCopy } from '../worktrees/index.ts'
+import { refuseStash } from './refuseStash.ts'
 
 /** What an agent may do of all that its parent may. */
 export interface AgentScope {
@@ -72,7 +73,7 @@ export class AgentWorkplaces {
         limitTools(tools) {
           const left = scopeAgentTools(limitTools?.(tools) ?? tools, { readOnly, ownedPaths }, folder)
           // Jobs belong to the chat, and run in its folder.
-          return copied ? left.filter(({ name }) => name !== 'background_job') : left
+          return copied ? left.filter(({ name }) => name !== 'background_job').map(refuseStash) : left
         },
       },
       leave: async () => {
