@@ -37,11 +37,15 @@ export class StandInView implements EmbeddedView {
   }
 
   close(): void {
-    this.#events.emit('closed', 'The page is closed.')
+    this.#events.emit('closed', 'The page is closed.', false)
   }
 
-  on(name: string, listener: (detail: never) => void): () => void {
-    const untyped = listener as (detail: unknown) => void
+  crash(): void {
+    this.#events.emit('closed', 'The page has crashed.', true)
+  }
+
+  on(name: string, listener: (...details: never[]) => void): () => void {
+    const untyped = listener as (...details: unknown[]) => void
     this.#events.on(name, untyped)
     return () => void this.#events.off(name, untyped)
   }

@@ -308,7 +308,7 @@ class Pages {
   }
 
   #end(reason: string): void {
-    for (const page of this.#pages.values()) page.end(reason)
+    for (const page of this.#pages.values()) page.end(reason, !page.isClosing)
     this.#pages.clear()
   }
 
@@ -316,9 +316,10 @@ class Pages {
     if (method === 'Target.targetDestroyed' || method === 'Target.targetCrashed') {
       const id = params['targetId'] as string
       const page = this.#pages.get(id)
+      const hasCrashed = method === 'Target.targetCrashed'
       this.#pages.delete(id)
-      if (method === 'Target.targetCrashed') page?.close()
-      page?.end(method === 'Target.targetCrashed' ? 'The page has crashed.' : 'The page is closed.')
+      if (hasCrashed) page?.close()
+      page?.end(hasCrashed ? 'The page has crashed.' : 'The page is closed.', hasCrashed)
     } else if (method === 'Target.targetInfoChanged' && sessionId === undefined) {
       const { targetId } = params['targetInfo'] as { targetId: string }
       this.#pages.get(targetId)?.tell({ method, params })
@@ -331,7 +332,7 @@ class Pages {
 interface PageEvents {
   event: [event: DevToolsEvent]
   opened: [page: EmbeddedView]
-  closed: [reason: string]
+  closed: [reason: string, hasCrashed: boolean]
 }
 
 class EmbeddedPage implements EmbeddedView {
@@ -390,8 +391,8 @@ class EmbeddedPage implements EmbeddedView {
     return this.#events.emit('opened', page)
   }
 
-  end(reason: string): void {
+  end(reason: string, hasCrashed: boolean): void {
     this.#ended.reject(new Error(reason))
-    this.#events.emit('closed', reason)
+    this.#events.emit('closed', reason, hasCrashed)
   }
 }

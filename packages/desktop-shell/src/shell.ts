@@ -193,8 +193,8 @@ export interface EmbeddedView {
   on(name: 'event', listener: (event: EmbeddedViewEvent) => void): () => void
   /** The page has opened another one, which closes at once unless somebody listens. */
   on(name: 'opened', listener: (view: EmbeddedView) => void): () => void
-  /** Called once, with the reason. */
-  on(name: 'closed', listener: (reason: string) => void): () => void
+  /** Called once, with the reason, and whether neither the page nor the application has closed it. */
+  on(name: 'closed', listener: (reason: string, hasCrashed: boolean) => void): () => void
 }
 
 export interface EmbeddedViewEvent {

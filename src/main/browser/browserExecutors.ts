@@ -67,7 +67,7 @@ export function createBrowserExecutors({ manager, resolveWorkspaceRoot, recordEv
       ]
     },
     async browserTabs(action, tabId, { sessionId }) {
-      if (action === 'list') return { tabs: manager.listTabs(sessionId) }
+      if (action === 'list') return { tabs: manager.listTabs(sessionId).tabs }
       if (action === 'create') return manager.tabCreate(sessionId)
       if (tabId === undefined) throw new Error(`tabId is required for "${action}" action`)
       manager.requireOwner(sessionId, tabId)

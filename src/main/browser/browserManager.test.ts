@@ -46,12 +46,34 @@ function createController(view: StandInView) {
   return new BrowserController(view, { isInView: () => false, onChange() {}, onFileChooser() {} }, protection)
 }
 
+test('pages that have crashed come back to their agents when the person wants them', async () => {
+  const { manager, views } = createManager()
+  await Promise.all([manager.navigate('chat', url), manager.navigate('chat__a', url), manager.tabCreate('chat')])
+  for (const view of views) {
+    view.url = url
+    view.play('Target.targetInfoChanged', {})
+  }
+  const list = () => {
+    const { tabs, crashedPages } = manager.listTabs('chat')
+    return [tabs.map(({ ownerAgentKey }) => ownerAgentKey), crashedPages]
+  }
+  await vi.waitUntil(() => manager.listTabs('chat').tabs.every((tab) => tab.url === url))
+  views[2]!.close()
+  for (const view of views.slice(0, 2)) view.crash()
+  expect(list()).toEqual([[], 2])
+  expect(() => manager.readPage('chat')).toThrow('has crashed')
+
+  await manager.settleCrash('chat', true)
+  expect(list()).toEqual([['main', 'chat__a'], 0])
+  for (const view of views.slice(3)) expect(view.list('Page.navigate')).toEqual([{ url }])
+})
+
 test('each agent has its own tab, and the one in view if that is its own', async () => {
   const { manager, views, cleared } = createManager()
   expect(() => manager.readPage('chat')).toThrow('navega primero')
   // Two calls of one answer.
   await Promise.all([manager.navigate('chat', url), manager.navigate('chat', url), manager.navigate('chat__a', url)])
-  const tabs = () => manager.listTabs('chat').map(({ tabId, isVisible }) => (isVisible ? `[${tabId}]` : tabId))
+  const tabs = () => manager.listTabs('chat').tabs.map(({ tabId, isVisible }) => (isVisible ? `[${tabId}]` : tabId))
   expect(tabs()).toEqual(['[tab_1_1000]', 'tab_2_1000'])
   expect(() => manager.requireOwner('chat', 'tab_2_1000')).toThrow('another agent')
 
@@ -82,10 +104,10 @@ test('a preview goes with its private profile, and the tabs of the person stay',
   views[1]!.open()
   await manager.openTab('chat')
   await manager.click('chat', 'ref_1').catch(() => {})
-  expect(manager.listTabs('chat')).toHaveLength(4)
+  expect(manager.listTabs('chat').tabs).toHaveLength(4)
 
   await manager.releasePreviewProfile('chat')
-  expect(manager.listTabs('chat').map(({ tabId }) => tabId)).toEqual(['tab_1_1000', 'tab_4_1000'])
+  expect(manager.listTabs('chat').tabs.map(({ tabId }) => tabId)).toEqual(['tab_1_1000', 'tab_4_1000'])
   expect(cleared).toEqual([expect.stringMatching(/^loom-preview-chat-/)])
 })
 
@@ -102,10 +124,10 @@ test('the sessions of a project share the sign-in of its preview until that is r
   await manager.destroySession('a')
   await expect(manager.configurePreviewProfile('a', 'shop', 'ephemeral')).rejects.toThrow('being deleted')
   expect(cleared.splice(0)).toEqual(['persist:browser-a'])
-  expect(manager.listTabs('b')).toHaveLength(1)
+  expect(manager.listTabs('b').tabs).toHaveLength(1)
   await manager.revokePreviewProfile('shop')
   expect(cleared).toEqual(['persist:loom-preview-shop'])
-  expect(manager.listTabs('b')).toEqual([])
+  expect(manager.listTabs('b').tabs).toEqual([])
 })
 
 test('a window that the person has opened is in view, and the tab behind it once that closes', async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { EmbeddedViews } from '@loomdesk/desktop-shell'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { EventEnvelope } from '@loomdesk/ipc'
-import type { BrowserTab, PageSize } from '@loomdesk/ipc/areas/browser'
+import type { BrowserTabs, PageSize } from '@loomdesk/ipc/areas/browser'
 import type { PreviewBrowserProfile } from '@loomdesk/ipc/areas/preview'
 import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
 import { projectPreviewPartitionName } from '../sessions/index.ts'
@@ -46,6 +46,7 @@ interface PreviewPlace {
 type EntryIn<Enter> = Enter extends (controller: BrowserController, ...entry: infer Entry) => unknown ? Entry : never
 
 const NO_TAB = 'No hay ninguna pestaña abierta todavía: navega primero con browser_navigate.'
+const CRASHED = 'The page has crashed. Open it again with browser_navigate.'
 
 const OWN_PREFIX = 'persist:browser-'
 const EPHEMERAL_PREFIX = 'loom-preview-'
@@ -126,8 +127,9 @@ export class BrowserManager {
     return loginWithSecret(controller, ...entry)
   }
 
-  listTabs(callerId: string): BrowserTab[] {
-    return this.#sessions.get(resolveBrowserOwner(callerId).rootSessionId)?.listTabs() ?? []
+  listTabs(callerId: string): BrowserTabs {
+    const browser = this.#sessions.get(resolveBrowserOwner(callerId).rootSessionId)
+    return browser?.listTabs() ?? { tabs: [], crashedPages: 0 }
   }
 
   async tabCreate(callerId: string): Promise<{ tabId: string }> {
@@ -160,7 +162,7 @@ export class BrowserManager {
     const { rootSessionId, agentKey } = resolveBrowserOwner(sessionId)
     const own = this.#sessions.get(rootSessionId)?.getTabForAgent(agentKey, this.#previews.has(rootSessionId))
     const tabId = toolName === 'browser_tabs' ? input['tabId'] : own?.tabId
-    const tab = this.listTabs(sessionId).find((listed) => listed.tabId === tabId)
+    const tab = this.listTabs(sessionId).tabs.find((listed) => listed.tabId === tabId)
     if (!tab) return undefined
     const elements = Object.entries(input).flatMap(([field, ref]) => {
       const label = /ref$/i.test(field) && own?.controller.frames.findNode(String(ref))?.label
@@ -282,6 +284,11 @@ export class BrowserManager {
     }
   }
 
+  async settleCrash(sessionId: string, reopen: boolean): Promise<void> {
+    const pages = await this.#requireBrowser(sessionId).settleCrash(reopen)
+    await Promise.all(pages.map(({ tab, url }) => browse(tab, url)))
+  }
+
   renameTab(sessionId: string, tabId: string, title: string): void {
     this.#requireBrowser(sessionId).renameTab(tabId, title)
   }
@@ -365,7 +372,7 @@ export class BrowserManager {
       onFileChooser: (isMultiple) => broadcast({ kind: 'browser:fileChooser', sessionId, payload: { isMultiple } }),
       onTabListChanged: (openedTabId) => {
         this.#syncAttachedView()
-        broadcast({ kind: 'browser:tabList', sessionId, payload: { tabs: browser.listTabs(), openedTabId } })
+        broadcast({ kind: 'browser:tabList', sessionId, payload: { ...browser.listTabs(), openedTabId } })
       },
     })
     this.#sessions.set(sessionId, browser)
@@ -380,8 +387,9 @@ export class BrowserManager {
 
   #requireOwnTab(callerId: string): TabEntry {
     const { rootSessionId, agentKey } = resolveBrowserOwner(callerId)
-    const tab = this.#sessions.get(rootSessionId)?.getTabForAgent(agentKey, this.#previews.has(rootSessionId))
-    if (!tab) throw new Error(NO_TAB)
+    const browser = this.#sessions.get(rootSessionId)
+    const tab = browser?.getTabForAgent(agentKey, this.#previews.has(rootSessionId))
+    if (!tab) throw new Error(browser?.hasCrashed(agentKey) ? CRASHED : NO_TAB)
     return tab
   }
 

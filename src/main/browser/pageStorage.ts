@@ -12,9 +12,15 @@ export function createPageStorage(
   views: Pick<EmbeddedViews, 'open' | 'watchRequests'>,
   partition: string,
 ): PageStorage {
+  const passwords = new PasswordWatch((mayLeave) => views.watchRequests(partition, mayLeave))
   return {
     partition,
-    passwords: new PasswordWatch((mayLeave) => views.watchRequests(partition, mayLeave)),
-    open: () => views.open(partition),
+    passwords,
+    async open() {
+      const view = await views.open(partition)
+      // It may be the first page of another browser process.
+      await passwords.resume()
+      return view
+    },
   }
 }

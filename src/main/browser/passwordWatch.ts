@@ -50,7 +50,12 @@ export class PasswordWatch {
     this.#sites.set(password, sites.add(this.#siteOf(new URL(origin).hostname)))
     this.#released.delete(password)
     this.#typedByPerson = ''
-    await this.#start((request) => this.#follow(request, 'stopped'))
+    await this.#watch()
+  }
+
+  /** For a browser process that has begun since. */
+  async resume(): Promise<void> {
+    if (this.isNeeded) await this.#watch()
   }
 
   /** Some sites have their sign-in on another one, so that only the person can use it. */
@@ -69,6 +74,10 @@ export class PasswordWatch {
   onSent(listener: (sent: SentPassword) => void): () => void {
     this.#listeners.add(listener)
     return () => void this.#listeners.delete(listener)
+  }
+
+  #watch(): Promise<void> {
+    return this.#start((request) => this.#follow(request, 'stopped'))
   }
 
   /** Answers false for a request that takes a password elsewhere, in whatever form. */

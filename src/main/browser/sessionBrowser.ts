@@ -1,6 +1,6 @@
 import type { EmbeddedView } from '@loomdesk/desktop-shell'
 import { findRootSession } from '@loomdesk/engine-shared'
-import type { BrowserTab, PageSize } from '@loomdesk/ipc/areas/browser'
+import type { BrowserTab, BrowserTabs, PageSize } from '@loomdesk/ipc/areas/browser'
 import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
 import { BrowserController } from './browserController.ts'
 import type { PageStorage } from './pageStorage.ts'
@@ -30,6 +30,8 @@ export interface TabEntry {
   openerId?: string
 }
 
+type CrashedPage = Pick<TabEntry, 'ownerAgentKey' | 'ownTitle'> & { url: string }
+
 interface SessionBrowserNeeds {
   storage: PageStorage
   /** Whether the person sees the tab in view. */
@@ -45,6 +47,8 @@ interface SessionBrowserNeeds {
 export class SessionBrowser {
   readonly #needs: SessionBrowserNeeds
   readonly #tabs = new Map<string, TabEntry>()
+  /** Until the person opens them again, or does not want them. */
+  #crashed: CrashedPage[] = []
   #count = 0
   #visibleTabId: string | undefined
 
@@ -57,6 +61,25 @@ export class SessionBrowser {
     const { open, passwords } = preview ?? this.#needs.storage
     const protection = new TabProtection(passwords)
     return this.#add(await open(), { ownerAgentKey, isPreview: preview !== undefined }, protection)
+  }
+
+  hasCrashed(agentKey: string): boolean {
+    return this.#crashed.some(({ ownerAgentKey }) => ownerAgentKey === agentKey)
+  }
+
+  /** Answers the tabs in which the crashed pages are to be opened again, with their addresses. */
+  async settleCrash(reopen: boolean): Promise<{ tab: TabEntry; url: string }[]> {
+    const crashed = this.#crashed
+    this.#crashed = []
+    this.#needs.onTabListChanged()
+    if (!reopen) return []
+    return Promise.all(
+      crashed.map(async ({ url, ownerAgentKey, ownTitle }) => {
+        const tab = await this.createTab(ownerAgentKey)
+        tab.ownTitle = ownTitle
+        return { tab, url }
+      }),
+    )
   }
 
   /** The tab in view wins where the agent has several. Another agent's tab is never its own. */
@@ -98,8 +121,8 @@ export class SessionBrowser {
     for (const { tabId, isPreview } of this.#tabs.values()) if (isPreview) this.closeTab(tabId)
   }
 
-  listTabs(): BrowserTab[] {
-    return [...this.#tabs.values()].map((tab) => this.describeTab(tab))
+  listTabs(): BrowserTabs {
+    return { tabs: [...this.#tabs.values()].map((tab) => this.describeTab(tab)), crashedPages: this.#crashed.length }
   }
 
   renameTab(tabId: string, title: string): void {
@@ -143,7 +166,15 @@ export class SessionBrowser {
     const controller = new BrowserController(view, needs, protection)
     const tab: TabEntry = { tabId, controller, ...kind }
     this.#tabs.set(tabId, tab)
-    view.on('closed', () => this.#remove(tab))
+    view.on('closed', (_, hasCrashed) => {
+      const { url } = controller.state
+      const { ownerAgentKey, ownTitle, isPreview } = tab
+      // A preview opens its page itself.
+      if (hasCrashed && this.#tabs.has(tabId) && !isPreview && /^https?:/.test(url)) {
+        this.#crashed.push({ url, ownerAgentKey, ownTitle })
+      }
+      this.#remove(tab)
+    })
     view.on('opened', (opened) => {
       const isInView = this.#visibleTabId === tabId && controller.driver === 'person'
       const child = this.#add(opened, { ...kind, openerId: tabId }, protection)

@@ -34,6 +34,12 @@ export interface PageDialog {
   defaultPrompt: string
 }
 
+/** The tabs of a session, and how many pages have crashed that the person may want back. */
+export interface BrowserTabs {
+  tabs: BrowserTab[]
+  crashedPages: number
+}
+
 /** A file that a page has brought, until the person keeps it or not. */
 export interface BrowserDownload {
   downloadId: string
@@ -113,10 +119,12 @@ export const browserChannels = {
   /** Without a size, the tab in view follows the panel again. */
   'browser:setSize': channel(inWindow, SessionInput.extend({ size: Size.optional() })).answers<void>(),
 
-  'browser:tabList': channel(inWindow, SessionInput).answers<{ tabs: BrowserTab[] }>(),
+  'browser:tabList': channel(inWindow, SessionInput).answers<BrowserTabs>(),
   'browser:tabCreate': channel(inWindow, SessionInput).answers<{ tabId: string }>(),
   'browser:tabSelect': channel(inWindow, TabInput).answers<void>(),
   'browser:tabClose': channel(inWindow, TabInput).answers<void>(),
+  /** Opens the crashed pages again, each for its agent, or forgets them. */
+  'browser:settleCrash': channel(inWindow, SessionInput.extend({ reopen: z.boolean() })).answers<void>(),
   /** An empty title gives the tab that of its page again. */
   'browser:tabRename': channel(inWindow, TabInput.extend({ title: z.string().max(200) })).answers<void>(),
 
@@ -173,8 +181,7 @@ export const browserChannels = {
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof browserChannels> {}
   interface SessionEventPayloads {
-    'browser:tabList': {
-      tabs: BrowserTab[]
+    'browser:tabList': BrowserTabs & {
       /** An agent has opened this one for the person to see. */
       openedTabId?: string
     }

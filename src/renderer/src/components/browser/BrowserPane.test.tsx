@@ -23,7 +23,7 @@ const news: BrowserTab = { ...shop, tabId: 'news', url: 'https://news.example.co
 
 async function show() {
   bridge.answer({
-    'browser:tabList': { tabs: [shop, news] },
+    'browser:tabList': { tabs: [shop, news], crashedPages: 0 },
     'browser:downloads': { downloads: [] },
     'browser:screenshot': { pngBase64: 'AAAA' },
     'browser:attach': undefined,
@@ -39,7 +39,7 @@ async function show() {
   return userEvent.setup()
 }
 const change = (...tabs: BrowserTab[]) =>
-  act(() => bridge.play({ kind: 'browser:tabList', sessionId, payload: { tabs } }))
+  act(() => bridge.play({ kind: 'browser:tabList', sessionId, payload: { tabs, crashedPages: 0 } }))
 
 test('an address that is being typed outlives where the page leads meanwhile', async () => {
   const user = await show()

@@ -24,7 +24,7 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const { ask, togglePanel } = useWorkbench()
   const { keybindings } = useWorkspaceKeybindings()
-  const { tabs, downloads } = useStore(tabsOf(sessionId))
+  const { tabs, crashedPages, downloads } = useStore(tabsOf(sessionId))
   const [isPicking, setPicking] = useState(false)
   /** The page on which the person draws, maybe behind another tab. */
   const [marked, setMarked] = useState<{ pngBase64: string; tabId: string; url: string }>()
@@ -84,6 +84,7 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
     const { path } = await invoke('browser:keepDownload', { sessionId, downloadId })
     pushToast({ title: t('browser.kept'), description: path })
   }
+  const settleCrash = (reopen: boolean) => invoke('browser:settleCrash', { sessionId, reopen })
   const nameOf = (tab: BrowserTab) => (tab.hasOwnTitle || !isEmpty(tab) ? tab.title : t('browser.newTab'))
   const stopMarking = () => {
     setMarked(undefined)
@@ -157,6 +158,17 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
           />
         )}
       </div>
+      {crashedPages > 0 && (
+        <div role="alert" className="flex items-center gap-2 border-t border-border px-3 py-1">
+          <span className="min-w-0 flex-1">{t('browser.crashed', { count: crashedPages })}</span>
+          <Button size="sm" variant="ghost" onClick={() => run(settleCrash(false))}>
+            {t('browser.forget')}
+          </Button>
+          <Button size="sm" variant="secondary" onClick={() => run(settleCrash(true))}>
+            {t('browser.reopen')}
+          </Button>
+        </div>
+      )}
       {downloads.map(({ downloadId, name }) => (
         <div key={downloadId} className="flex items-center gap-2 border-t border-border px-3 py-1">
           <span className="min-w-0 flex-1 truncate" title={name}>

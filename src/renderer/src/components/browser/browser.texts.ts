@@ -52,6 +52,10 @@ const en = {
     keep: 'Keep',
     drop: 'Discard',
     kept: 'Saved',
+    crashed_one: 'A page has crashed.',
+    crashed_other: '{{count}} pages have crashed.',
+    forget: 'Dismiss',
+    reopen: 'Open again',
     ask: {
       click: 'Click in this page?',
       open: 'Open this page?',
@@ -135,6 +139,10 @@ const es: typeof en = {
     keep: 'Conservar',
     drop: 'Descartar',
     kept: 'Guardado',
+    crashed_one: 'Una página se ha bloqueado y se ha cerrado.',
+    crashed_other: '{{count}} páginas se han bloqueado y se han cerrado.',
+    forget: 'Descartar',
+    reopen: 'Volver a abrir',
     ask: {
       click: '¿Hacer clic en esta página?',
       open: '¿Abrir esta página?',

@@ -1,15 +1,16 @@
-import type { BrowserDownload, BrowserTab } from '@loomdesk/ipc/areas/browser'
+import type { BrowserDownload, BrowserTab, BrowserTabs } from '@loomdesk/ipc/areas/browser'
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { Store, storePerKey } from '../../store/index.ts'
 
-interface SessionTabs {
-  readonly tabs: readonly BrowserTab[]
+interface SessionTabs extends Readonly<BrowserTabs> {
   readonly downloads: readonly BrowserDownload[]
 }
 
 /** The tabs of each session's browser, and the files that they have brought. */
 export const tabsOf = storePerKey((sessionId) => {
-  const store: Store<SessionTabs> = new Store<SessionTabs>({ tabs: [], downloads: [] }, () => follow(sessionId, store))
+  const store: Store<SessionTabs> = new Store<SessionTabs>({ tabs: [], crashedPages: 0, downloads: [] }, () =>
+    follow(sessionId, store),
+  )
   return store
 })
 
@@ -24,7 +25,10 @@ function follow(sessionId: string, store: Store<SessionTabs>): () => void {
   invoke('browser:downloads', { sessionId }).then(change, () => {})
   return onEvent((event) => {
     if (event.sessionId !== sessionId) return
-    if (event.kind === 'browser:tabList') change({ tabs: event.payload.tabs })
+    if (event.kind === 'browser:tabList') {
+      const { tabs, crashedPages } = event.payload
+      change({ tabs, crashedPages })
+    }
     if (event.kind === 'browser:downloads') change(event.payload)
     if (event.kind !== 'browser:tabUpdated') return
     const { tab } = event.payload
