@@ -81,6 +81,14 @@ test('a person signs in, their agent orders in the same tab, and only their conv
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
   )
   await expect.poll(() => listTitles(sessionId)).toBe('[Files]')
+  // What the page copies can be pasted anywhere, also there.
+  await page!.locator('canvas').dblclick()
+  await expect
+    .poll(async () => {
+      await page!.keyboard.press('Control+V')
+      return listTitles(sessionId)
+    })
+    .toBe('[text/plain text/html]')
 
   await ask(application, 'session:send', { sessionId, text: 'Order' })
   // The agent goes on at once, and the page once the person has answered.

@@ -54,6 +54,11 @@ const shop = (name: string, card: string) => `<title>${name}</title>
   <div id="banner" style="position:fixed;inset:0;background:beige"><button onclick="banner.remove()">Accept</button></div>
   <script>
     onmessage = ({ data }) => console.log(data)
+    document.ondblclick = () => {
+      const forms = { 'text/plain': 'Gift', 'text/html': '<b>Gift</b>' }
+      const blobs = Object.entries(forms).map(([type, text]) => [type, new Blob([text], { type })])
+      navigator.clipboard.write([new ClipboardItem(Object.fromEntries(blobs))])
+    }
     document.onpaste = ({ clipboardData }) => (document.title = clipboardData.types.join(' '))
     fetch('/member').then(async (answer) => console.log('member ' + (await answer.text())))
   </script>`

@@ -204,8 +204,8 @@ class Partition {
       if (name !== undefined && params['state'] === 'completed') onDownload({ name, path: join(folder, id) })
     })
     await Promise.all([
-      // Whatever pages ask for is refused. A question would be no part of the page, and never be answered.
-      devTools.send('Browser.grantPermissions', { permissions: [] }),
+      // Whatever else pages ask for is refused. A question would be no part of the page, and never be answered.
+      devTools.send('Browser.grantPermissions', { permissions: ['clipboardSanitizedWrite'] }),
       devTools.send('Browser.setDownloadBehavior', {
         behavior: 'allowAndName',
         downloadPath: folder,

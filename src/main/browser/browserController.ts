@@ -5,7 +5,16 @@ import { formatError, withTimeout } from '@loomdesk/engine-shared'
 import type { PageDialog, PageSize } from '@loomdesk/ipc/areas/browser'
 import { describeNetworkError, isNetworkDisconnectError } from './networkErrors.ts'
 import { OWN_WORLD, PageFrames, type PageNode } from './pageFrames.ts'
-import { chooseOption, focusField, prepareTyping, setValue, watchTitle } from './pageScripts.ts'
+import {
+  chooseOption,
+  type CopiedContent,
+  focusField,
+  prepareTyping,
+  readClipboard,
+  setValue,
+  watchCopying,
+  watchTitle,
+} from './pageScripts.ts'
 import { type Credentials, type SignInRequest, SignIns } from './signIns.ts'
 import type { TabProtection } from './tabProtection.ts'
 import { validateUrlSsrf } from './urlCheck.ts'
@@ -38,6 +47,8 @@ export interface ControllerNeeds {
   onChange(): void
   /** The page lets the person choose files. */
   onFileChooser(isMultiple: boolean): void
+  /** The person has copied something, or a button of the page has for them. */
+  onCopied(): void
 }
 
 interface NavigateOptions {
@@ -52,6 +63,8 @@ export class BrowserController {
   readonly protection: TabProtection
   /** Whose step the page follows. What an agent's step loads is checked, wherever it leads. */
   driver: 'agent' | 'person' = 'person'
+  /** What is pasted goes through the page's clipboard, and is no copy. */
+  isPasting = false
   readonly #needs: ControllerNeeds
   readonly #signIns: SignIns
   readonly #prepared: Promise<unknown>
@@ -297,6 +310,18 @@ export class BrowserController {
     this.#followQuestions()
   }
 
+  async readCopied(): Promise<CopiedContent> {
+    const { origin } = new URL(this.#state.url)
+    const set = (setting: 'granted' | 'denied') =>
+      this.view.send('Browser.setPermission', { origin, permission: { name: 'clipboard-read' }, setting })
+    await set('granted')
+    try {
+      return await this.frames.evaluate(readClipboard)
+    } finally {
+      await set('denied')
+    }
+  }
+
   async chooseFiles(files: readonly string[]): Promise<void> {
     if (!this.#fileField) throw new Error('The page takes no files any more.')
     const { backendNodeId, sessionId } = this.#fileField
@@ -325,8 +350,9 @@ export class BrowserController {
       this.view.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
       this.view.send('Page.setInterceptFileChooserDialog', { enabled: true }),
       this.view.send('Runtime.addBinding', { name: 'tellTitle', executionContextName: OWN_WORLD }),
+      this.view.send('Runtime.addBinding', { name: 'tellCopied', executionContextName: OWN_WORLD }),
       this.view.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(${watchTitle.toString()})()`,
+        source: `(${watchTitle.toString()})(); (${watchCopying.toString()})()`,
         worldName: OWN_WORLD,
       }),
       this.#prepareSession(sessionId),
@@ -482,6 +508,11 @@ export class BrowserController {
         break
       }
       case 'Runtime.bindingCalled':
+        if (params['name'] === 'tellCopied') {
+          // An agent may not change what the person pastes next.
+          if (this.driver === 'person' && !this.isPasting && this.#needs.isInView()) this.#needs.onCopied()
+          break
+        }
         this.#ownTitle = params['payload'] as string
         this.#change({ title: this.#ownTitle })
         break

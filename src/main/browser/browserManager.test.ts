@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { BrowserController } from './browserController.ts'
+import { BrowserController, type ControllerNeeds } from './browserController.ts'
 import { BrowserManager } from './browserManager.ts'
 import { PasswordWatch } from './passwordWatch.ts'
 import { StandInView } from '../../../test/support/standInView.ts'
@@ -41,9 +41,13 @@ function createManager() {
   return { manager, views, cleared }
 }
 
-function createController(view: StandInView) {
+function createController(view: StandInView, needs: Partial<ControllerNeeds> = {}) {
   const protection = new TabProtection(new PasswordWatch(async () => {}))
-  return new BrowserController(view, { isInView: () => false, onChange() {}, onFileChooser() {} }, protection)
+  return new BrowserController(
+    view,
+    { isInView: () => false, onChange() {}, onFileChooser() {}, onCopied() {}, ...needs },
+    protection,
+  )
 }
 
 test('pages that have crashed come back to their agents when the person wants them', async () => {
@@ -66,6 +70,17 @@ test('pages that have crashed come back to their agents when the person wants th
   await manager.settleCrash('chat', true)
   expect(list()).toEqual([['main', 'chat__a'], 0])
   for (const view of views.slice(3)) expect(view.list('Page.navigate')).toEqual([{ url }])
+})
+
+test('what a page copies is for the clipboard of the person who uses it, not while an agent does', () => {
+  const view = new StandInView()
+  const onCopied = vi.fn<() => void>()
+  const controller = createController(view, { isInView: () => true, onCopied })
+  for (const driver of ['person', 'agent'] as const) {
+    controller.driver = driver
+    view.play('Runtime.bindingCalled', { name: 'tellCopied' })
+  }
+  expect(onCopied).toHaveBeenCalledTimes(1)
 })
 
 test('each agent has its own tab, and the one in view if that is its own', async () => {

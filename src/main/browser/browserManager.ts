@@ -369,6 +369,7 @@ export class BrowserManager {
       storage: createPageStorage(views, partition),
       isShown: () => this.#attachedSessionId === sessionId,
       onTabUpdated: (tab) => broadcast({ kind: 'browser:tabUpdated', sessionId, payload: { tab } }),
+      onCopied: () => broadcast({ kind: 'browser:copied', sessionId, payload: {} }),
       onFileChooser: (isMultiple) => broadcast({ kind: 'browser:fileChooser', sessionId, payload: { isMultiple } }),
       onTabListChanged: (openedTabId) => {
         this.#syncAttachedView()

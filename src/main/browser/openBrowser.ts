@@ -97,6 +97,7 @@ export function openBrowser({ sessions, registry, previews, artifactStore, deskt
     'browser:insertText': ({ sessionId, text }) => manager.inputOf(sessionId).insertText(text),
     'browser:paste': ({ sessionId, ...content }) => manager.inputOf(sessionId).paste(content),
     'browser:readSelection': async ({ sessionId }) => ({ text: await manager.inputOf(sessionId).readSelection() }),
+    'browser:readCopied': ({ sessionId }) => visible(sessionId).readCopied(),
     'browser:fillField': ({ sessionId, value }) => manager.inputOf(sessionId).fillField(value),
     'browser:chooseFiles': ({ sessionId, paths }) => visible(sessionId).chooseFiles(paths),
     'browser:downloads': ({ sessionId }) => ({ downloads: downloads.list(sessionId) }),

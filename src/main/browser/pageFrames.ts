@@ -276,7 +276,7 @@ export class PageFrames {
   async #evaluate<Result>(expression: string, place?: PagePlace, userGesture = false): Promise<Result> {
     const { sessionId, frameId } = place ?? { sessionId: this.#view.sessionId, frameId: this.#view.targetId }
     const contextId = await this.#openWorld(sessionId, frameId)
-    const call = { expression, contextId, returnByValue: true, userGesture }
+    const call = { expression, contextId, returnByValue: true, awaitPromise: true, userGesture }
     return readResult(await this.#view.send<Evaluation<Result>>('Runtime.evaluate', call, sessionId))
   }
 

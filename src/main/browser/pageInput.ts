@@ -29,7 +29,7 @@ export class PageInput {
   async mouse(input: MouseInput): Promise<PageReaction> {
     const isMove = input.type === 'mouseMoved'
     const reaction = await this.#inTurn(async () => {
-      if (!isMove) this.#controller.driver = 'person'
+      if (!isMove) this.#begin()
       if (input.type === 'mousePressed' && input.button === 'left' && !this.#controller.isPicking) {
         const { field } = await this.#readPlace(input, true)
         // The page would open its list where nobody sees it.
@@ -45,7 +45,7 @@ export class PageInput {
 
   key(input: KeyInput): Promise<PageReaction> {
     return this.#inTurn(async () => {
-      this.#controller.driver = 'person'
+      if (input.type !== 'keyUp') this.#begin()
       const opensList = input.key === ' ' || (input.key === 'ArrowDown' && input.modifiers === 1)
       if (opensList && input.type !== 'keyUp') {
         const { field } = await this.#readPlace(undefined, true)
@@ -60,7 +60,7 @@ export class PageInput {
 
   async insertText(text: string): Promise<void> {
     await this.#inTurn(async () => {
-      this.#controller.driver = 'person'
+      this.#begin()
       this.#controller.protection.watch.followPerson('', text)
       this.#send('Input.insertText', { text }, await this.#findKeySession())
       return {}
@@ -69,7 +69,8 @@ export class PageInput {
 
   async paste(content: CopiedContent): Promise<void> {
     await this.#inTurn(async () => {
-      this.#controller.driver = 'person'
+      this.#begin()
+      this.#controller.isPasting = true
       this.#controller.protection.watch.followPerson('', content.text)
       if (!(await this.#controller.frames.evaluateFocused(preparePaste, content))) return
       const modifiers = process.platform === 'darwin' ? META : CTRL
@@ -86,6 +87,11 @@ export class PageInput {
   /** For the field that the last reaction has named. */
   async fillField(value: string | number): Promise<void> {
     await this.#controller.frames.evaluateField(setValue, value)
+  }
+
+  #begin(): void {
+    this.#controller.driver = 'person'
+    this.#controller.isPasting = false
   }
 
   async #readPlace(place: MouseInput | undefined, isOpening: boolean): Promise<PageReaction> {

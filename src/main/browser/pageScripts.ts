@@ -63,12 +63,25 @@ interface PageClipboard {
   clearData(): void
   setData(type: string, data: string): void
 }
+interface PageBlob {
+  text(): Promise<string>
+  arrayBuffer(): Promise<ArrayBuffer>
+}
+declare const navigator: {
+  /** Only where the page has come by a safe way. */
+  clipboard?: {
+    addEventListener(name: string, listener: () => void): void
+    read(): Promise<{ types: string[]; getType(type: string): Promise<PageBlob> }[]>
+  }
+  userActivation: { isActive: boolean }
+}
 interface PageCopying extends Event {
   clipboardData: PageClipboard
 }
 declare const addEventListener: (name: string, listener: (event: PageCopying) => void, options?: object) => void
 declare const top: unknown
 declare const tellTitle: (title: string) => void
+declare const tellCopied: (nothing: string) => void
 declare const MutationObserver: new (listener: () => void) => { observe(node: PageElement, options: object): void }
 declare const ClipboardEvent: new (name: string, options: object) => Event
 declare const DataTransfer: new () => PageClipboard
@@ -314,6 +327,27 @@ export function watchTitle(): void {
     new MutationObserver(tell).observe(document.head, { subtree: true, childList: true, characterData: true })
     tell()
   })
+}
+
+/** Tells when the page has copied something because somebody has used it. */
+export function watchCopying(): void {
+  if (top !== globalThis) return
+  navigator.clipboard?.addEventListener('clipboardchange', () => {
+    if (navigator.userActivation.isActive) tellCopied('')
+  })
+}
+
+/** What the page has copied, which no other program sees. */
+export async function readClipboard(): Promise<CopiedContent> {
+  const [item] = (await navigator.clipboard?.read()) ?? []
+  const read = async (type: string) => (item?.types.includes(type) ? item.getType(type) : undefined)
+  const [text, html, picture] = await Promise.all(['text/plain', 'text/html', 'image/png'].map(read))
+  const bytes = picture && new Uint8Array(await picture.arrayBuffer())
+  return {
+    text: (await text?.text()) ?? '',
+    html: (await html?.text()) ?? '',
+    pngBase64: bytes && btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join('')),
+  }
 }
 
 /** The text that the person has marked, also within a field. */

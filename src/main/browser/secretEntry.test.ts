@@ -11,7 +11,7 @@ const resolveNothing = () => expect.unreachable()
 async function openPage(watch = new PasswordWatch(async () => {})) {
   const view = new StandInView()
   view.url = 'https://shop.example/login'
-  const needs = { isInView: () => false, onChange() {}, onFileChooser() {} }
+  const needs = { isInView: () => false, onChange() {}, onFileChooser() {}, onCopied() {} }
   const controller = new BrowserController(view, needs, new TabProtection(watch))
   await controller.readPage()
   return { view, controller }

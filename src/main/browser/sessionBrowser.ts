@@ -39,6 +39,7 @@ interface SessionBrowserNeeds {
   now(): number
   onTabUpdated(tab: BrowserTab): void
   onFileChooser(isMultiple: boolean): void
+  onCopied(): void
   /** `openedTabId` names the tab that has just been opened. */
   onTabListChanged(openedTabId?: string): void
 }
@@ -162,6 +163,7 @@ export class SessionBrowser {
         if (this.#tabs.has(tabId)) this.#needs.onTabUpdated(this.describeTab(tab))
       },
       onFileChooser: (isMultiple: boolean) => this.#needs.onFileChooser(isMultiple),
+      onCopied: () => this.#needs.onCopied(),
     }
     const controller = new BrowserController(view, needs, protection)
     const tab: TabEntry = { tabId, controller, ...kind }

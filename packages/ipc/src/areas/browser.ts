@@ -163,6 +163,8 @@ export const browserChannels = {
     SessionInput.extend({ text: z.string(), html: z.string(), pngBase64: picture.optional() }),
   ).answers<void>(),
   'browser:readSelection': channel(inWindow, SessionInput).answers<{ text: string }>(),
+  /** What the page has copied, with its formatting. */
+  'browser:readCopied': channel(inWindow, SessionInput).answers<{ text: string; html: string; pngBase64?: string }>(),
   /** Answers a `PageField`: with the positions of the chosen options, or the input's value. */
   'browser:fillField': channel(
     inWindow,
@@ -186,6 +188,8 @@ declare module '../contract.ts' {
       openedTabId?: string
     }
     'browser:tabUpdated': { tab: BrowserTab }
+    /** The page has copied something for the person. */
+    'browser:copied': Record<string, never>
     /** The page lets the person choose files. */
     'browser:fileChooser': { isMultiple: boolean }
     'browser:downloads': { downloads: BrowserDownload[] }

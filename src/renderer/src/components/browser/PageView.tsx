@@ -4,6 +4,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { getDroppedFilePath, invoke, onEvent } from '../../ipc/index.ts'
 import { tellFailure, useConfigValue } from '../../store/index.ts'
 import { cn } from '../ui/index.ts'
+import { copyFromPage } from './copyFromPage.ts'
 import { OpenField } from './OpenField.tsx'
 import { showPage } from './pageSurface.ts'
 import { isEmpty } from './sessionTabs.ts'
@@ -34,7 +35,9 @@ export function PageView({ sessionId, tab }: { sessionId: string; tab: BrowserTa
   useEffect(
     () =>
       onEvent((event) => {
-        if (event.kind !== 'browser:fileChooser' || event.sessionId !== sessionId) return
+        if (event.sessionId !== sessionId) return
+        if (event.kind === 'browser:copied') void tellFailure(copyFromPage(sessionId), t('browser.failed'))
+        if (event.kind !== 'browser:fileChooser') return
         chooseFiles(sessionId, event.payload.isMultiple, t('browser.failed'))
       }),
     [sessionId, t],

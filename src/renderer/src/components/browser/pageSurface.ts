@@ -222,7 +222,7 @@ function readModifiers({ altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent | M
   return Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey)
 }
 
-/** The page has a clipboard of its own, which no other program sees. */
+/** The page's own copy, with the formatting, follows where its site lets anybody read it. */
 async function copySelection(sessionId: string): Promise<void> {
   const { text } = await invoke('browser:readSelection', { sessionId })
   if (text) await navigator.clipboard.writeText(text)
