@@ -293,6 +293,7 @@ export class BrowserController {
   }
 
   async reload(): Promise<void> {
+    await this.#endBusyScript()
     await this.#whileAwake(() => this.view.send('Page.reload'))
   }
 
@@ -477,6 +478,7 @@ export class BrowserController {
   }
 
   async #step(distance: 1 | -1): Promise<void> {
+    await this.#endBusyScript()
     await this.#whileAwake(async () => {
       const { currentIndex, entries } = await this.#readHistory()
       const entry = entries[currentIndex + distance]
