@@ -69,9 +69,8 @@ export class Drawing {
     return node.id
   }
 
-  readonly deleteSelected = (): void => this.delete(this.selected)
-
-  delete({ nodeIds = [], edgeIds = [] }: { nodeIds?: string[]; edgeIds?: string[] }): void {
+  readonly deleteSelected = (): void => {
+    const { nodeIds, edgeIds } = this.selected
     if (nodeIds.length + edgeIds.length > 0) this.board.draw(deleteEdges(deleteNodes(this.diagram, nodeIds), edgeIds))
   }
 

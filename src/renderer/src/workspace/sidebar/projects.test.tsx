@@ -157,7 +157,9 @@ test('a board opens with its own conversation, which has no line and serves noth
   const session = sessionOf('new', { title: 'Returns', projectId: 'site', role: 'flowboard' })
   bridge.answer({
     'project:flowboardCreate': {
-      ...{ ok: true, flowboards: [board, created], damaged: [] },
+      ok: true,
+      flowboards: [board, created],
+      damaged: [],
       flowboard: { ...created, diagram: { nodes: [], edges: [] } },
     },
     'session:list': [sessionOf('a', { projectId: 'site' }), session],
