@@ -13,6 +13,12 @@ export default defineConfig({
     target: 'chrome120',
     // The page comes from the same machine, which keeps its scripts compiled.
     chunkSizeWarningLimit: Infinity,
+    rolldownOptions: {
+      onLog(level, log, handle) {
+        // The drawing board's library brings a directive for a compiler that is not in use.
+        if (log.code !== 'MODULE_LEVEL_DIRECTIVE') handle(level, log)
+      },
+    },
   },
   server: { host: '127.0.0.1' },
 })
