@@ -9,24 +9,22 @@ import { connectModels } from './connectModels.ts'
 /** Signs everybody in who comes. Its first page is that of the folder in which it runs. */
 const SERVER = `
 const { readFileSync } = require('node:fs')
-let first
 const server = require('node:http').createServer((request, response) => {
-  first ??= Date.now()
-  if (request.url === '/shown') console.log('shown after ' + (Date.now() - first) + ' ms')
   const name = /who=anna/.test(request.headers.cookie ?? '') ? 'Anna' : 'Nobody'
   response.setHeader('content-type', 'text/html')
   if (request.url === '/sign-in') response.setHeader('set-cookie', 'who=anna; max-age=9999')
-  response.end('<title>' + readFileSync('heading.txt') + ' ' + name + '</title><h1>Shop</h1><script>requestAnimationFrame(() => fetch("/shown"))</script>')
+  response.end('<title>' + readFileSync('heading.txt') + ' ' + name + '</title>')
 })
 server.once('error', () => server.listen(process.argv[2], '127.0.0.1')).listen(process.argv[2], '::1')
 process.stdin.on('end', () => process.exit(0)).resume()
 `
 
+const run = (input: object = {}): Answer => ({ call: 'preview_run', input: { recipeName: 'web', ...input } })
+
 test('a project runs beside the conversation as its agent has changed it, also after the application was killed', async () => {
   const server = await startModelServer()
   onTestFinished(() => server.close())
   const load: Answer = { call: 'tool_search', input: { name: 'preview_run', load: true } }
-  const run = (input: object = {}): Answer => ({ call: 'preview_run', input: { recipeName: 'web', ...input } })
   const signedIn = { browserProfile: 'authenticated-opt-in' }
   const signIn = { ...signedIn, target: { url: 'http://127.0.0.1:24193/sign-in' } }
   server.play({
@@ -79,11 +77,6 @@ test('a project runs beside the conversation as its agent has changed it, also a
   await ask(application, 'preview:settings', { sessionId: first, projectId, action: 'save', name: 'web', recipe })
   await ask(application, 'preview:settings', { sessionId: first, projectId, action: 'authenticate', enabled: true })
   await tell(first, 'change', 'New Nobody')
-  const [job] = await ask(application, 'backgroundJob:list', { sessionId: first })
-  await expect
-    .poll(async () => (await ask(application, 'backgroundJob:readLog', { jobId: job!.jobId, sessionId: first })).text)
-    .toContain('shown')
-  console.log((await ask(application, 'backgroundJob:readLog', { jobId: job!.jobId, sessionId: first })).text)
 
   await application.kill()
   application = await computer.start()

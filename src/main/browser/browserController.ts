@@ -166,11 +166,12 @@ export class BrowserController {
     }
   }
 
-  /** Removes what workers and the browser itself have kept of a site's pages. Nobody is signed out by that. */
+  /** Shows a site as its server has it now, whatever workers and the browser have kept. Nobody is signed out by that. */
   async forgetCopies(origin: string): Promise<void> {
     await this.#prepared
     await this.view.send('Storage.clearDataForOrigin', { origin, storageTypes: 'service_workers,cache_storage' })
-    await this.view.send('Network.clearBrowserCache')
+    // To clear the cache can take seconds.
+    await this.view.send('Network.setCacheDisabled', { cacheDisabled: true })
   }
 
   readPage(): Promise<{ yaml: string; refCount: number }> {

@@ -9,7 +9,7 @@ import { projectPreviewPartitionName } from '../sessions/index.ts'
 import { type BrowserController, DEFAULT_BROWSER_VIEWPORT, withoutSecrets } from './browserController.ts'
 import { PageInput } from './pageInput.ts'
 import { PagePictures } from './pagePictures.ts'
-import { createPageStorage, type PageStorage } from './pageStorage.ts'
+import { createPageStorage, type PageStorage, PreviewStorage } from './pageStorage.ts'
 import { type LoginResult, loginWithSecret, typeSecret } from './secretEntry.ts'
 import { resolveBrowserOwner, SessionBrowser, type TabEntry } from './sessionBrowser.ts'
 
@@ -40,7 +40,7 @@ interface Needs {
 interface PreviewPlace {
   projectId: string
   profile: PreviewBrowserProfile
-  storage: PageStorage
+  storage: PreviewStorage
 }
 
 type EntryIn<Enter> = Enter extends (controller: BrowserController, ...entry: infer Entry) => unknown ? Entry : never
@@ -184,14 +184,14 @@ export class BrowserManager {
     const { previews, views } = this.#needs
     if (profile === 'ephemeral') {
       const storage = createPageStorage(views, `${EPHEMERAL_PREFIX}${sessionId}-${randomUUID()}`)
-      this.#previews.set(sessionId, { projectId, profile, storage })
+      this.#previews.set(sessionId, { projectId, profile, storage: new PreviewStorage(storage) })
       return
     }
     const partition = projectPreviewPartitionName(projectId)
     previews.registerProjectPreview(projectId, sessionId, partition)
     const storage = this.#projectStorages.get(partition) ?? createPageStorage(views, partition)
     this.#projectStorages.set(partition, storage)
-    this.#previews.set(sessionId, { projectId, profile, storage })
+    this.#previews.set(sessionId, { projectId, profile, storage: new PreviewStorage(storage) })
   }
 
   /** Closes the tabs of the preview. Resolves when a private profile is gone. */
@@ -201,8 +201,10 @@ export class BrowserManager {
     this.#previews.delete(sessionId)
     this.#sessions.get(sessionId)?.closePreviews()
     const { projectId, profile, storage } = preview
+    if (profile !== 'ephemeral') this.#needs.previews.releaseProjectPreview(projectId, sessionId)
+    // A page that is still opening would start the browser anew.
+    await storage.close()
     if (profile === 'ephemeral') await this.#clearEphemeral(storage.partition)
-    else this.#needs.previews.releaseProjectPreview(projectId, sessionId)
   }
 
   /** Signs all sessions out of the project's preview. It can be repeated, and finds what an earlier process has left. */

@@ -8,6 +8,36 @@ export interface PageStorage {
   open(): Promise<EmbeddedView>
 }
 
+/** The first page of a preview is there before its server answers, as a browser takes long to start. */
+export class PreviewStorage implements PageStorage {
+  readonly partition: string
+  readonly passwords: PasswordWatch
+  readonly #storage: PageStorage
+  #first: Promise<EmbeddedView> | undefined
+
+  constructor(storage: PageStorage) {
+    this.#storage = storage
+    this.partition = storage.partition
+    this.passwords = storage.passwords
+    this.#first = storage.open()
+    this.#first.catch(() => {})
+  }
+
+  readonly open = (): Promise<EmbeddedView> => {
+    const first = this.#first
+    this.#first = undefined
+    return first?.catch(() => this.#storage.open()) ?? this.#storage.open()
+  }
+
+  /** Closes the first page if nobody has used it. */
+  async close(): Promise<void> {
+    const first = this.#first
+    this.#first = undefined
+    const view = await first?.catch(() => undefined)
+    view?.close()
+  }
+}
+
 export function createPageStorage(
   views: Pick<EmbeddedViews, 'open' | 'watchRequests'>,
   partition: string,
