@@ -99,6 +99,7 @@ test('an agent runs the project by its recipe, and the person is asked about its
   await change({ action: 'save', name: 'bad', recipe: { ...recipe, name: 'bad', command: 'git', args: ['push'] } })
   server.play([
     { call: 'tool_search', input: { name: 'preview_run', load: true } },
+    run({ recipeName: 'none' }),
     run({ recipeName: 'bad' }),
     run({ browserProfile: 'authenticated-opt-in' }),
     run({ verify: { enabled: false } }),
@@ -116,7 +117,7 @@ test('an agent runs the project by its recipe, and the person is asked about its
   }
   await turn
   const told = JSON.stringify(asked().at(-1)?.body.messages)
-  expect(told).toMatch(/The user can allow that.*runtimeId.*already exists for session/s)
+  expect(told).toMatch(/no preview recipe.*The user can allow that.*runtimeId.*already exists for session/s)
   const [{ url }] = view.list('Page.navigate') as [{ url: string }]
   expect(url).toMatch(/^http:\/\/localhost:241/)
 })

@@ -20,7 +20,7 @@ const RunInput = z.strictObject({
 
 interface Needs {
   runner: PreviewRunner
-  settings: Pick<PreviewSettingsStore, 'getRecipe'>
+  settings: Pick<PreviewSettingsStore, 'read'>
   /** Sessions join projects and leave them. */
   getProjectId(): string | undefined
   getFolder(): string
@@ -64,14 +64,20 @@ export function describePreviewTools({ runner, settings, getProjectId, getFolder
 
   /** The person is asked about the recipe's command, and what they forbid stays forbidden. */
   function declareRun(projectId: string): ToolDeclaration {
+    const findRecipe = (input: unknown) => {
+      const { data } = RunInput.safeParse(withoutNulls(input))
+      const found = settings.read(projectId).recipes.find(({ name }) => name === data?.recipeName)
+      return found && 'recipe' in found ? found.recipe : undefined
+    }
     return {
       owner: 'application',
-      effects: ['run'],
+      // Without a recipe, the call only says so.
+      effects: (input) => (findRecipe(input) ? ['run'] : []),
       targets: () => findFolderTarget(getFolder()),
       commands(input) {
-        const { data } = RunInput.safeParse(withoutNulls(input))
-        if (!data) return []
-        const { name, command, args } = settings.getRecipe(projectId, data.recipeName)
+        const recipe = findRecipe(input)
+        if (!recipe) return []
+        const { name, command, args } = recipe
         const job = { name, command, ...(args.length > 0 && { args }) }
         return declareBuiltinTool('background_job', getFolder())?.commands?.(job) ?? []
       },
