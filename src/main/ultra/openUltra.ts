@@ -154,15 +154,16 @@ export function openUltra(needs: Needs) {
       const copy = readCopy(assignment)
       if (copy && existsSync(copy.worktreePath)) return copy
       const repository = await copies.findRepository(workspaceRoot)
-      if (repository === undefined) return undefined
+      if (repository === undefined || !(await copies.canIntegrate())) return undefined
       return queue.run(repository, () => copies.create({ projectPath, workspaceRoot, sessionId, itemId, assignmentId }))
     },
     async integrateWorkspace(assignment, { title }) {
       const { sessionId, itemId } = assignment
       const { workspaceRoot } = sessions.store.requireRecord(sessionId)
       const copy = readCopy(assignment)
+      if (!copy) return { status: 'integrated' }
+      // Without its repository, this fails: the copy would else be taken for integrated, and be removed.
       const repository = await copies.findRepository(workspaceRoot)
-      if (!copy || repository === undefined) return { status: 'integrated' }
       const result = await queue.run(repository, () => copies.integrate(workspaceRoot, copy, title))
       if (result.status === 'integrated') {
         const { commit } = result

@@ -46,6 +46,11 @@ const UNDER_WAY = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merg
 export async function integrateCopy(request: Request): Promise<Integration> {
   const unsolved = await listUnsolved(request.copy)
   if (unsolved.length > 0) return { status: 'conflict', reason: describeConflict(unsolved) }
+  const inside = await listChangedSubmodules(request.copy.worktreePath)
+  if (inside.length > 0) {
+    const reason = `You have changes within submodules, which would be lost. Commit them there: ${inside.join(', ')}`
+    return { status: 'conflict', reason }
+  }
   const patience = AbortSignal.timeout(PATIENCE_MS)
   for (;;) {
     const reason = await findHindrance(request.checkout)
@@ -256,6 +261,13 @@ async function listUnsolved(copy: TaskCopy): Promise<string[]> {
   const texts = await Promise.all(known.map((path) => readFile(join(worktreePath, path), 'latin1').catch(() => '')))
   const marked = known.filter((_, index) => /^<{7} [^]*^>{7} /m.test(texts[index] ?? ''))
   return [...new Set([...marked, ...(await listUnmerged(worktreePath))])]
+}
+
+/** A repository keeps no more of its submodules than the number of their commit. */
+async function listChangedSubmodules(copy: string): Promise<string[]> {
+  if (!existsSync(join(copy, '.gitmodules'))) return []
+  const { stdout } = await runGit(copy, ['status', '--porcelain=v2', '-z', '--no-renames', '--ignore-submodules=none'])
+  return splitList(stdout).flatMap((entry) => /^1 .. S(?:.M.|..U) (?:\S+ ){5}([^]+)$/.exec(entry)?.[1] ?? [])
 }
 
 async function listUnmerged(checkout: string): Promise<string[]> {

@@ -134,3 +134,14 @@ test('A task waits for git commands of others, and tasks of the same name in two
   expect(await copies.integrate(projectPath, other, 'Second')).toMatchObject({ status: 'integrated' })
   expect(git('log', '--format=%s')).toBe('Second\nFirst\nChange')
 })
+
+test('Changes within a submodule are not lost with the copy', async () => {
+  const { copies, create, git, projectPath, write } = openCopies()
+  const library = createRepository(join(projectPath, '../library'))
+  git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.folder, 'my lib')
+  git('commit', '--quiet', '--message=Library')
+  const copy = await create()
+  write({ 'my lib/a.txt': 'changed\n' }, copy.worktreePath)
+  const result = await copies.integrate(projectPath, copy, 'Change')
+  expect(result).toMatchObject({ status: 'conflict', reason: expect.stringMatching(/: my lib$/) })
+})

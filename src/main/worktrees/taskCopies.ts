@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { rm, rmdir } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 import { GitError, resolveRealPath, runGit } from '@loomdesk/engine-core'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
@@ -65,6 +66,13 @@ export class TaskCopies {
       await carryOver(workspaceRoot, join(path, prefix))
       return { worktreePath: path, branch }
     })
+  }
+
+  /** Whether this computer's git can merge without touching files. Older ones cannot. */
+  async canIntegrate(): Promise<boolean> {
+    const { stdout } = await runGit(tmpdir(), ['version'])
+    const [, major = 0, minor = 0] = /(\d+)\.(\d+)/.exec(stdout)?.map(Number) ?? []
+    return major > 2 || (major === 2 && minor >= 39)
   }
 
   /** What the worktrees of a repository have in common. Nothing where the folder cannot be copied. */
