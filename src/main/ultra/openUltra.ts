@@ -67,6 +67,10 @@ export function openUltra(needs: Needs) {
     await releaseCopy(record, copy)
   }
 
+  /** The repository of which agents get copies. Nothing where they work in the folder itself. */
+  const findCopied = async (folder: string) =>
+    config.get(agentsUseWorktrees) && (await copies.canIntegrate()) ? copies.findRepository(folder) : undefined
+
   const isPaused = (sessionId: string) => {
     const { archived, backgroundCompletionsPaused } = sessions.store.requireRecord(sessionId)
     const { mode, stopping, lastStopReason } = plans.readAuto(sessionId)
@@ -150,11 +154,10 @@ export function openUltra(needs: Needs) {
     async prepareWorkspace(assignment, { id: itemId }) {
       const { sessionId, assignmentId } = assignment
       const { projectPath, workspaceRoot } = sessions.store.requireRecord(sessionId)
-      if (!config.get(agentsUseWorktrees)) return undefined
       const copy = readCopy(assignment)
       if (copy && existsSync(copy.worktreePath)) return copy
-      const repository = await copies.findRepository(workspaceRoot)
-      if (repository === undefined || !(await copies.canIntegrate())) return undefined
+      const repository = await findCopied(workspaceRoot)
+      if (repository === undefined) return undefined
       return queue.run(repository, () => copies.create({ projectPath, workspaceRoot, sessionId, itemId, assignmentId }))
     },
     async integrateWorkspace(assignment, { title }) {
@@ -192,7 +195,7 @@ export function openUltra(needs: Needs) {
     const { name, providerId, modelId, effort } = agent
     const stop = stops.get(sessionId) ?? new AbortController()
     stops.set(sessionId, stop)
-    const usesCopy = config.get(agentsUseWorktrees) && (await copies.findRepository(record.workspaceRoot)) !== undefined
+    const usesCopy = (await findCopied(record.workspaceRoot)) !== undefined
     const end = await agents
       .runAgent(
         sessionId,
