@@ -38,7 +38,7 @@ test('a spreadsheet computes formulas, and nothing else', async () => {
       headers: ['A', 'B', 'C', 'D'],
       rows: [
         ['=SUM(A1:A2)', 2.5, { formula: 'SUM(B2:B2)', result: 2.5 }, true],
-        ['x\ny', null, { formula: 'B2*2' }, false],
+        ['_x0041_\r\ny', null, { formula: 'B2*2' }, false],
       ],
       columnWidths: [10, 20, 30, 40],
     },
@@ -50,7 +50,8 @@ test('a spreadsheet computes formulas, and nothing else', async () => {
   expect(sheet.match(/<f>/g)).toHaveLength(2)
   expect(sheet).toContain('state="frozen"')
   expect(sheet).toContain('<autoFilter ref="A1:D1"')
-  expect(await file.readText('xl/sharedStrings.xml')).toContain('=SUM(A1:A2)')
+  expect(sheet).toContain('>=SUM(A1:A2)</t>')
+  expect(sheet).toContain('>_x005F_x0041_&#10;y</t>')
   expect(await file.readText('xl/workbook.xml')).toContain('fullCalcOnLoad="1"')
 })
 

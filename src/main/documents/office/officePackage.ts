@@ -23,7 +23,7 @@ export class OfficePackage {
   readonly #parts: Map<string, Part>
   #unpackedBytes = 0
 
-  private constructor(parts: Map<string, Part>) {
+  constructor(parts: Map<string, Part> = new Map()) {
     this.#parts = parts
   }
 

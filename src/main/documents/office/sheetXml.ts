@@ -2,7 +2,7 @@ import { localizedError } from '@loomdesk/ipc'
 import type { CellValue } from '@loomdesk/ipc/areas/documents'
 import { type CellStyles, toSerialDate } from './cellStyles.ts'
 import { type CellRange, isInRange, nameColumn, readColumn, readRange, shiftFormula } from './formulas.ts'
-import { escapeXml, readAttribute, setAttribute, unescapeXml } from './xml.ts'
+import { escapeCellText, escapeXml, readAttribute, setAttribute, unescapeXml } from './xml.ts'
 
 /** All numbers count from 0. */
 export interface CellChange {
@@ -161,7 +161,7 @@ export class SheetXml {
       if (typeof value === 'boolean') return ['b', element('v', String(Number(value)))]
       if (dates) return [undefined, element('v', String(toSerialDate(value, dates.is1904)))]
       if (/^=./s.test(value)) return [undefined, element('f', escapeXml(value.slice(1)))]
-      return ['inlineStr', element('is', `<${name('t')} xml:space="preserve">${escapeText(value)}</${name('t')}>`)]
+      return ['inlineStr', element('is', `<${name('t')} xml:space="preserve">${escapeCellText(value)}</${name('t')}>`)]
     })()
     const attributes = { r: nameColumn(column) + String(row + 1), s: style, t: type }
     const tag = Object.entries(attributes).reduce((text, [key, one]) => setAttribute(text, key, one), `<${name('c')}>`)
@@ -343,14 +343,3 @@ export class SheetXml {
 }
 
 const SLASH = 47
-
-/** What looks like an escape would be read as the sign that it stands for, and some signs cannot stand in XML at all. */
-function escapeText(text: string): string {
-  const escaped = text
-    .replaceAll(/_x[\da-f]{4}_/gi, (found) => `_x005F${found}`)
-    // oxlint-disable-next-line no-control-regex -- control characters are what it looks for
-    .replaceAll(/[\0-\x08\v\f\x0e-\x1f\ufffe\uffff]/g, (sign) => {
-      return `_x${sign.charCodeAt(0).toString(16).padStart(4, '0')}_`
-    })
-  return escapeXml(escaped)
-}

@@ -9,6 +9,17 @@ export function escapeXml(text: string): string {
     .replaceAll(/[\t\n\r]/g, (sign) => `&#${sign.charCodeAt(0)};`)
 }
 
+/** What looks like an escape would be read as the sign that it stands for, and some signs cannot stand in XML at all. */
+export function escapeCellText(text: string): string {
+  const escaped = text
+    .replaceAll(/_x[\da-f]{4}_/gi, (found) => `_x005F${found}`)
+    // oxlint-disable-next-line no-control-regex -- control characters are what it looks for
+    .replaceAll(/[\0-\x08\v\f\x0e-\x1f\ufffe\uffff]/g, (sign) => {
+      return `_x${sign.charCodeAt(0).toString(16).padStart(4, '0')}_`
+    })
+  return escapeXml(escaped)
+}
+
 export function unescapeXml(text: string): string {
   return text.replaceAll(/&(?:#x([\da-f]+)|#(\d+)|(\w+));/gi, (found, hex, decimal, name) => {
     if (name) return entities[name] ?? found
