@@ -1,4 +1,5 @@
 import type { TextBlock } from '../documents/index.ts'
+import { escapeHtml } from '../layouts/index.ts'
 
 const STYLES = `@page { size: A4; margin: 18mm }
 body { font: 11pt Arial, sans-serif; color: #202b33; margin: 0 }
@@ -46,13 +47,4 @@ function writeRow(name: 'td' | 'th', texts: readonly string[]): string {
 
 function element(name: string, text: string): string {
   return `<${name}>${escapeHtml(text)}</${name}>`
-}
-
-function escapeHtml(text: string): string {
-  return text
-    .replaceAll('&', '&amp;')
-    .replaceAll('<', '&lt;')
-    .replaceAll('>', '&gt;')
-    .replaceAll('"', '&quot;')
-    .replaceAll("'", '&#39;')
 }

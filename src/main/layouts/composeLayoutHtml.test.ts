@@ -23,7 +23,7 @@ test.each([
 
 test('neither a title nor styles open markup, and assets stand in the page', () => {
   const html = composeLayoutHtml({
-    title: '</title><script>{{contenido}}',
+    title: '</title><script>"{{contenido}}',
     template: '<head><title>{{titulo}}</title></head><body>{{contenido}}</body>',
     content: `<img src="./assets/a.png"><img src="assets/a.png.bak"><img src="https://x.example/assets/a.png">{{titulo}} $&`,
     styles: `p{background:url(assets/a.png)}</STYLE>$'`,
@@ -31,8 +31,14 @@ test('neither a title nor styles open markup, and assets stand in the page', () 
   })
   const asset = 'data:image/png;base64,AQID'
   expect(html).toBe(
-    `<head>${policy}<title>&lt;/title&gt;&lt;script&gt;{{contenido}}</title>` +
+    `<head>${policy}<title>&lt;/title&gt;&lt;script&gt;&quot;{{contenido}}</title>` +
       `<style>p{background:url(${asset})}<\\/style>$'</style></head><body>` +
       `<img src="${asset}"><img src="assets/a.png.bak"><img src="https://x.example/assets/a.png">{{titulo}} $&</body>`,
   )
+})
+
+test('comments that nobody ends do not hold up the application', () => {
+  const template = '<!--'.repeat(500_000)
+  const html = composeLayoutHtml({ title: '', template, content: '', styles: 'p{}' })
+  expect(html.slice(0, -template.length)).toBe(`<head>${policy}${style}</head>`)
 })

@@ -15,15 +15,21 @@ interface LayoutParts {
 
 /** Makes one page that loads nothing: its styles stand in it, and so do its pictures and fonts. */
 export function composeLayoutHtml({ title, template, content, styles, assets = new Map() }: LayoutParts): string {
-  const slots = { titulo: escapeTitle(title), contenido: content }
+  const slots = { titulo: escapeHtml(title), contenido: content }
   // All at once, so that neither slot is looked for in what the other one got.
   const filled = template.replaceAll(/\{\{(titulo|contenido)\}\}/g, (_, slot: keyof typeof slots) => slots[slot])
   const block = `<style>${styles.replaceAll(/<\/style/gi, String.raw`<\/style`)}</style>`
   return insertPolicy(embedAssets(insertStyles(filled, block), assets), block)
 }
 
-function escapeTitle(title: string): string {
-  return title.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+/** For the text of an element or an attribute. */
+export function escapeHtml(text: string): string {
+  return text
+    .replaceAll('&', '&amp;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;')
+    .replaceAll('"', '&quot;')
+    .replaceAll("'", '&#39;')
 }
 
 function insertStyles(html: string, block: string): string {
@@ -67,7 +73,8 @@ function referenceTo(assets: ReadonlyMap<string, Uint8Array>): RegExp {
 
 /** Finds the first tag that stands in no comment. */
 function findTag(html: string, tag: RegExp): { start: number; end: number } | undefined {
-  const withoutComments = html.replaceAll(/<!--[^]*?-->/g, (comment) => ' '.repeat(comment.length))
+  // One that nobody ends goes on to the end of the page. Looking for its end again and again would take minutes.
+  const withoutComments = html.replaceAll(/<!--[^]*?(?:-->|$)/g, (comment) => ' '.repeat(comment.length))
   const found = tag.exec(withoutComments)
   return found ? { start: found.index, end: found.index + found[0].length } : undefined
 }
