@@ -5,6 +5,7 @@ import { ARTIFACT_LIBRARY_TOOL_ACTIONS } from '@loomdesk/ipc/constants/artifacts
 import { z } from 'zod'
 import { AgentAssetInput, listAssetPaths } from './agentFiles.ts'
 import { type ArtifactToolNeeds, describeUnreadable, PAGE_RULES } from './artifactTool.ts'
+import { BUILTIN_DESIGNS } from './builtinDesigns.ts'
 import { appliesTo, designScopesForContext } from './designScopes.ts'
 import { HTML_CAPTURE_LIMITS } from './htmlRenderer.ts'
 import { createActionsTool, requireField } from './toolActions.ts'
@@ -62,7 +63,7 @@ export function createDesignTool(
       description: `The looks of artifacts: HTML layouts with CSS, pictures and fonts. A new artifact gets the design that is the default nearest to it: of the session, its project, its folder, or "global".
 - list, read (designId), preview (designId; artifactId, width, height): preview answers a screenshot.
 - create (name, scope, template). ${PAGE_RULES}
-- update (designId and what changes), copy (designId, name), save_from_document (artifactId, name, scope).
+- update (designId and what changes), copy (designId, name; also of the built-in ${BUILTIN_DESIGNS.map(({ id }) => id).join(', ')}), save_from_document (artifactId, name, scope).
 - set_scope (designId, scope), set_default (designId, isDefault), delete (designId): the user confirms a deletion.`,
       inputSchema: DesignInput,
       reading: ['list', 'read', 'preview'],

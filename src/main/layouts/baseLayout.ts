@@ -8,7 +8,10 @@ export const LOOM_BASE_LAYOUT = {
     <title>{{titulo}}</title>
   </head>
   <body>
-    <main>{{contenido}}</main>
+    <main>
+      <h1>{{titulo}}</h1>
+      {{contenido}}
+    </main>
   </body>
 </html>
 `,

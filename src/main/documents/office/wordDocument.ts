@@ -19,12 +19,15 @@ export async function readWord(bytes: Uint8Array): Promise<WordText> {
   return { text: paragraphs.join('\n\n'), paragraphs }
 }
 
+/** Its title is only the name of the file, which the document does not show. */
+const WORD_TEMPLATE = '<!doctype html><title>{{titulo}}</title><main>{{contenido}}</main>'
+
 /** As a page that people read. Files that the document only links to stay out of it. */
 export async function readWordAsHtml(bytes: Uint8Array, title: string): Promise<WordPreview> {
   const options = { externalFileAccess: false }
   const { value, messages } = await convert(bytes, (buffer) => mammoth.convertToHtml({ buffer }, options))
   return {
-    html: composeLayoutHtml({ title, content: value, ...LOOM_BASE_LAYOUT }),
+    html: composeLayoutHtml({ title, content: value, template: WORD_TEMPLATE, styles: LOOM_BASE_LAYOUT.styles }),
     conversionErrors: messages.filter(({ type }) => type === 'error').map(({ message }) => message),
   }
 }
