@@ -1,13 +1,21 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import { ARTIFACT_HTML_CSP } from '../../../../shared/documents/artifactHtml.ts'
+import { beginAt, findPageChange, type PagePlace } from './pageChange.ts'
 
-/** Shows an HTML document in which no script runs and nothing is loaded from outside. Its links open outside of the window. */
+const top: PagePlace = []
+
+/**
+ * Shows an HTML document in which no script runs and nothing is loaded from outside. Its links open outside of the window.
+ * Another version begins where it has changed: nobody can know how far an isolated page was scrolled.
+ */
 export function HtmlArtifactFrame({ html, title }: { html: string; title: string }) {
-  const isolated = useMemo(() => isolateArtifactHtml(html), [html])
+  const [shown, setShown] = useState({ html, place: top })
+  if (shown.html !== html) setShown({ html, place: findPageChange(shown.html, html) ?? shown.place })
+  const isolated = useMemo(() => isolateArtifactHtml(shown.html, shown.place), [shown])
   return <iframe title={title} sandbox="allow-popups" srcDoc={isolated} className="size-full border-0 bg-[white]" />
 }
 
-export function isolateArtifactHtml(html: string): string {
+export function isolateArtifactHtml(html: string, place = top): string {
   const page = new DOMParser().parseFromString(html, 'text/html')
   for (const base of page.querySelectorAll('base')) base.remove()
   for (const link of page.querySelectorAll<HTMLAnchorElement>('a[href^="#"], area[href^="#"]')) {
@@ -21,5 +29,6 @@ export function isolateArtifactHtml(html: string): string {
   const base = page.createElement('base')
   base.target = '_blank'
   page.head.prepend(policy, base)
+  beginAt(page, place)
   return `<!doctype html>${page.documentElement.outerHTML}`
 }
