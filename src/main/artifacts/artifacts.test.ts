@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, join } from 'node:path'
-import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { openDocuments } from '../documents/index.ts'
@@ -87,6 +87,7 @@ function open({ printed = async (_html: string): Promise<void> => {} } = {}) {
     },
   })
   onTestFinished(() => documents.dispose())
+  onTestFinished(() => opened.dispose())
   const { services } = opened
   const create = async (sessionId: string, title: string, content = '<p>Text</p>') =>
     services.library.create(await services.view({ sessionId }), { title, content, createdBy: 'agent' })
@@ -312,6 +313,27 @@ test('unreadable files and folders elsewhere keep nothing else from working', as
   renameSync(artifacts, join(base.root, 'outside'))
   symlinkSync(join(base.root, 'outside'), artifacts)
   await expect(invoke('artifacts:list', { sessionId: 'a' })).rejects.toThrow('sale de docs/')
+})
+
+test('whoever looks at artifacts and designs is told when another program changes them', async () => {
+  const { create, designs, invoke } = open()
+  const { fileName } = await create('a', 'Sales')
+  await designs.copy(undefined, 'Plain')
+  for (const [kind, where, list] of [
+    ['artifacts-changed', artifacts, () => invoke('artifacts:list', { sessionId: 'a' })],
+    ['designs-changed', designs.directory, () => invoke('designs:list', {})],
+  ] as const) {
+    base.events.length = 0
+    await list()
+    const isTold = () => base.events.some((event) => event.kind === kind)
+    // All counts as changed when the watch begins.
+    await vi.waitUntil(isTold, 30_000)
+    base.events.length = 0
+    const from =
+      kind === 'artifacts-changed' ? fileName : readdirSync(where).find((name) => name.endsWith('.loomdesign'))!
+    renameSync(join(where, from), join(where, `moved-${from}`))
+    await vi.waitUntil(isTold, 30_000)
+  }
 })
 
 test('a file that an agent has opened follows the rules of its session', async () => {

@@ -16,6 +16,7 @@ import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 import { revealPath } from '../system/index.ts'
+import { ShownFolders } from '../watch/index.ts'
 import { AgentFiles } from './agentFiles.ts'
 import { ArtifactLibrary, type OwnerFilter } from './artifactLibrary.ts'
 import { createArtifactTool } from './artifactTool.ts'
@@ -70,6 +71,11 @@ export function openArtifacts(needs: Needs) {
     onChange: tellOfArtifacts,
   })
   const externalFiles = new ExternalFileRegistry()
+  // Other programs change them, too, such as git and another process of this application.
+  const shown = new ShownFolders<string>((folder) => {
+    if (folder === designs.directory) broadcast({ kind: 'designs-changed', payload: {} })
+    else tellOfArtifacts()
+  })
 
   async function view({ sessionId, projectId }: ArtifactScope): Promise<ArtifactView> {
     if (projectId !== undefined) {
@@ -79,6 +85,14 @@ export function openArtifacts(needs: Needs) {
     if (sessionId === undefined) throw new Error('A session or a project has to be named.')
     const { projectPath, projectId: own = null } = await documents.resolveOwnerFolder({ sessionId })
     return { kind: 'session', projectPath, sessionId, projectId: own }
+  }
+
+  /** For people, who are then told of changes. */
+  async function show(scope: ArtifactScope): Promise<ArtifactView> {
+    const seen = await view(scope)
+    const folder = library.directory(seen.projectPath)
+    shown.watch(folder, folder)
+    return seen
   }
 
   /** What the tools and the instructions of agents need, too. */
@@ -124,10 +138,10 @@ export function openArtifacts(needs: Needs) {
   }
 
   const channels = serve(artifactChannels, {
-    'artifacts:list': async (scope) => library.list(await view(scope)),
-    'artifacts:listFolder': async (scope) => library.listFolder(await view(scope)),
+    'artifacts:list': async (scope) => library.list(await show(scope)),
+    'artifacts:listFolder': async (scope) => library.listFolder(await show(scope)),
     'artifacts:compose': async ({ artifactId, appearance, ...scope }) =>
-      library.compose(await view(scope), artifactId, appearance),
+      library.compose(await show(scope), artifactId, appearance),
     'artifacts:update': async ({ artifactId, title, content, expectedDigest, ...scope }) =>
       library.update(await view(scope), artifactId, { title, content }, expectedDigest),
     'artifacts:setOwner': async ({ artifactId, owner, expectedDigest, ...scope }) =>
@@ -167,6 +181,7 @@ export function openArtifacts(needs: Needs) {
     'categories:delete': async ({ categoryId, ...scope }) => library.deleteCategory(await view(scope), categoryId),
 
     async 'designs:list'(scope) {
+      shown.watch(designs.directory, designs.directory)
       const isNamed = scope.sessionId !== undefined || scope.projectId !== undefined
       const context = isNamed ? await services.designContext(scope) : undefined
       const { items, invalid } = await designs.list()
@@ -273,7 +288,10 @@ export function openArtifacts(needs: Needs) {
     /** For a project that is deleted, after its sessions. */
     trashOfProject: (projectId: string, projectPath: string) =>
       library.trashOwnedBy({ kind: 'project', projectPath, projectId, sessions: 'gone' }),
-    dispose: () => renderer.dispose(),
+    dispose() {
+      shown.close()
+      return renderer.dispose()
+    },
   }
 }
 

@@ -12,10 +12,10 @@ import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { revealPath } from '../system/index.ts'
+import { ShownFolders } from '../watch/index.ts'
 import { type DocumentIndexNeeds, DocumentIndexes } from './documentIndexes.ts'
 import { DocumentService, type DocumentServiceNeeds } from './documentService.ts'
 import { createDocumentTools, type DocumentToolNeeds } from './documentTools.ts'
-import { DocumentWatcher } from './documentWatcher.ts'
 import { FileDigests } from './hashFile.ts'
 import type { ListedDocument } from './listDocuments.ts'
 import type { OpenLibrary } from './openLibrary.ts'
@@ -43,7 +43,7 @@ interface Needs
 export function openDocuments({ projects, ...base }: Needs) {
   const { approvals, broadcast, log, sessions } = base
   const announce = (payload: DocumentsChange) => broadcast({ kind: 'documents-changed', payload })
-  const watcher = new DocumentWatcher(announce)
+  const shown = new ShownFolders<DocumentLibrary>((library, path) => announce({ ...library, ...(path && { path }) }))
   const digests = new FileDigests()
   const getSession: DocumentServiceNeeds['getSession'] = (sessionId) => {
     sessions.resolveFolder(sessionId)
@@ -52,7 +52,7 @@ export function openDocuments({ projects, ...base }: Needs) {
   const service = new DocumentService({
     moveToTrash,
     ...base,
-    onChange: (realPath) => watcher.note(realPath),
+    onChange: (realPath) => shown.note(realPath),
     getSession,
     readProject: (projectId) => projects.readProject(projectId),
   })
@@ -61,7 +61,7 @@ export function openDocuments({ projects, ...base }: Needs) {
   /** For people, who are then told of changes. */
   async function show(request: DocumentLibrary): Promise<OpenLibrary> {
     const library = await service.open(request)
-    watcher.watch(nameLibrary(request), library.root.path)
+    shown.watch(nameLibrary(request), library.root.path)
     return library
   }
 
@@ -129,7 +129,7 @@ export function openDocuments({ projects, ...base }: Needs) {
     },
     async 'documents:unlinkFolder'({ projectId, linkedFolderId }) {
       await service.links.unlink(projectId, linkedFolderId)
-      watcher.closeLinkedFolder(linkedFolderId)
+      shown.close((library) => library.linkedFolderId === linkedFolderId)
       announce({ projectFilesId: projectId, linkedFolderId, linksChanged: true })
     },
   })
@@ -167,7 +167,7 @@ export function openDocuments({ projects, ...base }: Needs) {
   }
   // A person may have chosen another place for the documents of a folder.
   const stopListening = base.onEvent(({ kind }) => {
-    if (kind === 'folders-updated') watcher.note()
+    if (kind === 'folders-updated') shown.note()
   })
   let stopCleanup: (() => void) | undefined
   return {
@@ -178,7 +178,7 @@ export function openDocuments({ projects, ...base }: Needs) {
     projectRemoval: {
       name: 'linked folders',
       async remove(projectId: string) {
-        watcher.closeProject(projectId)
+        shown.close((library) => library.projectFilesId === projectId || library.projectId === projectId)
         await service.links.clear(projectId)
       },
     },
@@ -189,7 +189,7 @@ export function openDocuments({ projects, ...base }: Needs) {
       stopListening()
       stopCleanup?.()
       indexes.dispose()
-      watcher.closeAll()
+      shown.close()
     },
   }
 }

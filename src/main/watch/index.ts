@@ -1,1 +1,2 @@
+export { ShownFolders } from './shownFolders.ts'
 export { watchFolder } from './watchFolder.ts'
