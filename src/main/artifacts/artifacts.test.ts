@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { basename, join } from 'node:path'
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { openDocuments } from '../documents/index.ts'
@@ -327,12 +327,12 @@ test('whoever looks at artifacts and designs is told when another program change
     await list()
     const isTold = () => base.events.some((event) => event.kind === kind)
     // All counts as changed when the watch begins.
-    await vi.waitUntil(isTold, 30_000)
+    await expect.poll(isTold, { timeout: 30_000 }).toBe(true)
     base.events.length = 0
     const from =
       kind === 'artifacts-changed' ? fileName : readdirSync(where).find((name) => name.endsWith('.loomdesign'))!
     renameSync(join(where, from), join(where, `moved-${from}`))
-    await vi.waitUntil(isTold, 30_000)
+    await expect.poll(isTold, { timeout: 30_000 }).toBe(true)
   }
 })
 

@@ -26,7 +26,7 @@ test.each([
   expect(page.querySelector('[style*=scroll-initial-target]')?.textContent).toBe(begins)
 })
 
+const inLook = (styles: string) => `<html><head><style>${styles}</style></head><body><p>a</p></body></html>`
 test('another look leaves a page where it is', () => {
-  const inLook = (styles: string) => `<html><head><style>${styles}</style></head><body><p>a</p></body></html>`
   expect(findPageChange(inLook('p{}'), inLook('b{}'))).toBeUndefined()
 })
