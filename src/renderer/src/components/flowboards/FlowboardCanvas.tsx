@@ -139,6 +139,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
   useBoardShortcuts(frame, container, {
     copy: drawing.copy,
     selectAll: drawing.selectAll,
+    deselect: drawing.deselect,
     ...(canWrite && {
       undo: board.undo,
       redo: board.redo,
@@ -146,6 +147,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
       duplicate: drawing.duplicate,
       paste: drawing.paste,
       edit: drawing.edit,
+      move: drawing.moveSelected,
     }),
   })
 

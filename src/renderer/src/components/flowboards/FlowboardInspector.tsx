@@ -73,23 +73,29 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
 const Row = ({ children }: { children: ReactNode }) => <div className="flex items-end gap-2">{children}</div>
 
 interface NumberFieldProps {
-  label: string
+  /** Where one field has several numbers. */
+  label?: string
   value: number
   min?: number
+  max?: number
+  step?: number
   onChange(value: number): void
 }
 
-function NumberField({ label, value, min, onChange }: NumberFieldProps) {
+/** Takes a number as soon as it is one that fits, and leaves alone what is still being typed: "-" or the "1" of "150". */
+function NumberField({ label, value, min = -Infinity, max = Infinity, step, onChange }: NumberFieldProps) {
+  const [typed, setTyped] = useState<string>()
   return (
     <Input
       type="number"
-      aria-label={label}
-      title={label}
-      min={min}
-      value={Math.round(value)}
+      {...(label !== undefined && { 'aria-label': label, title: label })}
+      {...{ min, max, step }}
+      value={typed ?? value}
+      onBlur={() => setTyped(undefined)}
       onChange={({ target }) => {
+        setTyped(target.value)
         const number = target.valueAsNumber
-        if (Number.isFinite(number) && (min === undefined || number >= min)) onChange(number)
+        if (number >= min && number <= max) onChange(number)
       }}
     />
   )
@@ -140,21 +146,29 @@ function BoxFields({ diagram, node, onChange }: FlowboardInspectorProps & { node
           <NumberField
             label={t('flowboard.width')}
             min={24}
-            value={width}
+            value={Math.round(width)}
             onChange={(value) => change({ width: value })}
           />
           <NumberField
             label={t('flowboard.height')}
             min={24}
-            value={height}
+            value={Math.round(height)}
             onChange={(value) => change({ height: value })}
           />
         </Row>
       </Field>
       <Field label={t('flowboard.position')}>
         <Row>
-          <NumberField label="X" value={position.x} onChange={(x) => change({ position: { ...position, x } })} />
-          <NumberField label="Y" value={position.y} onChange={(y) => change({ position: { ...position, y } })} />
+          <NumberField
+            label="X"
+            value={Math.round(position.x)}
+            onChange={(x) => change({ position: { ...position, x } })}
+          />
+          <NumberField
+            label="Y"
+            value={Math.round(position.y)}
+            onChange={(y) => change({ position: { ...position, y } })}
+          />
         </Row>
       </Field>
       <Row>
@@ -211,15 +225,12 @@ function ConnectionFields({ diagram, edge, onChange }: FlowboardInspectorProps &
       <Row>
         <ColorField label={t('flowboard.line')} color={edge.stroke} onChange={(stroke) => change({ stroke })} />
         <Field label={t('flowboard.width')} className="min-w-0 flex-1">
-          <Input
-            type="number"
-            min={1}
-            max={12}
-            value={edge.strokeWidth ?? 1.5}
+          <NumberField
+            min={0.5}
+            max={24}
             step={0.5}
-            onChange={({ target: { valueAsNumber: width } }) => {
-              if (width >= 0.5 && width <= 24) change({ strokeWidth: width })
-            }}
+            value={edge.strokeWidth ?? 1.5}
+            onChange={(strokeWidth) => change({ strokeWidth })}
           />
         </Field>
       </Row>
@@ -293,14 +304,11 @@ function BoardFields({ diagram, onChange, onSelectAll, settings, onSettings }: F
           />
         </Field>
         <Field label={t('flowboard.spacing')} className="w-20">
-          <Input
-            type="number"
-            min={8}
-            max={200}
+          <NumberField
+            min={4}
+            max={400}
             value={settings.spacing}
-            onChange={({ target: { valueAsNumber: spacing } }) => {
-              if (spacing >= 4 && spacing <= 400) onSettings({ ...settings, spacing })
-            }}
+            onChange={(spacing) => onSettings({ ...settings, spacing })}
           />
         </Field>
       </Row>

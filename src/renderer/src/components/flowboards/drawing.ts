@@ -103,6 +103,14 @@ export class Drawing {
     this.select(copy.nodeIds)
   }
 
+  readonly deselect = (): void => this.select([])
+
+  readonly moveSelected = (x: number, y: number): void => {
+    const selected = new Set(this.selected.nodeIds)
+    const nodes = this.diagram.nodes.filter(({ id }) => selected.has(id))
+    this.#place(new Map(nodes.map(({ id, position }) => [id, { x: position.x + x, y: position.y + y }])), new Map())
+  }
+
   /** Opens the label of the selected box. */
   readonly edit = (): void => {
     const { nodeIds } = this.selected

@@ -24,10 +24,13 @@ test('the shortcuts belong to the board, but not to the labels that people write
   const user = userEvent.setup()
   const done: string[] = []
   const actions = Object.fromEntries(
-    ['undo', 'redo', 'delete', 'selectAll', 'duplicate', 'copy', 'paste'].map((name) => [name, () => done.push(name)]),
+    ['undo', 'redo', 'delete', 'selectAll', 'duplicate', 'copy', 'paste', 'deselect'].map((name) => [
+      name,
+      () => done.push(name),
+    ]),
   )
-  const { unmount } = render(<Board {...actions} />)
-  const all = '{Control>}z{Shift>}Z{/Shift}adcv{/Control}{Delete}{Backspace}'
+  const { unmount } = render(<Board {...actions} move={(x, y) => done.push(`${x} ${y}`)} />)
+  const all = '{Control>}z{Shift>}Z{/Shift}adcv{/Control}{Delete}{Backspace}{ArrowLeft}{Escape}'
   for (const target of [screen.getByLabelText('label'), screen.getByText('elsewhere')]) {
     target.focus()
     await user.keyboard(all)
@@ -35,10 +38,11 @@ test('the shortcuts belong to the board, but not to the labels that people write
   expect(done).toEqual([])
   screen.getByText('canvas').focus()
   await user.keyboard(all)
-  expect(done).toEqual(['undo', 'redo', 'selectAll', 'duplicate', 'copy', 'paste', 'delete', 'delete'])
+  const shortcuts = ['undo', 'redo', 'selectAll', 'duplicate', 'copy', 'paste', 'delete', 'delete']
+  expect(done).toEqual([...shortcuts, '-5 0', 'deselect'])
   unmount()
   await user.keyboard('{Control>}z{/Control}')
-  expect(done).toHaveLength(8)
+  expect(done).toHaveLength(10)
 })
 
 function inspect(props: Partial<FlowboardInspectorProps>) {
@@ -67,6 +71,21 @@ test('the inspector changes the selected box alone, and a colour can be taken aw
   expect(onChange.mock.lastCall![0]).toEqual(apply(diagram, set('a', { data: { shape: 'diamond' } })))
   await user.click(screen.getByRole('button', { name: 'Back to the theme color' }))
   expect(onChange.mock.lastCall![0]).toEqual(board)
+})
+
+test('numbers can be typed digit by digit, also below the smallest one and below zero', async () => {
+  const user = userEvent.setup()
+  const onChange = inspect({ nodeIds: ['a'] })
+  for (const [name, typed] of [
+    ['Width', '150'],
+    ['X', '-50'],
+  ] as const) {
+    const field = screen.getByRole('spinbutton', { name })
+    await user.tripleClick(field)
+    await user.keyboard(typed)
+    expect(field).toHaveProperty('value', typed)
+  }
+  expect(onChange.mock.lastCall![0]).toEqual(apply(board, set('a', { position: { x: -50, y: 0 } })))
 })
 
 test('the board is cleared only after a question, and keeps what it was looked at with', async () => {

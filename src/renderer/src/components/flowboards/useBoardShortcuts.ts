@@ -10,6 +10,9 @@ export interface BoardActions {
   copy?(): void
   paste?(): void
   edit?(): void
+  /** Takes back the selection. */
+  deselect?(): void
+  move?(x: number, y: number): void
 }
 
 /** Runs the board's shortcuts while the focus is in its frame, and not in a field. */
@@ -28,6 +31,15 @@ export function useBoardShortcuts(
       if (!focused || !frame.current?.contains(focused) || isField(focused)) return
       // Enter presses a button.
       if (event.key === 'Enter' && focused.closest('button, [role=menuitem]')) return
+      const [x, y] = ARROWS[event.key] ?? []
+      // A selected box that has the focus has moved already, with all others that are selected.
+      if (x !== undefined && y !== undefined) {
+        if (canvas.current?.contains(focused) && !event.defaultPrevented) {
+          const step = event.shiftKey ? 20 : 5
+          latest.current.move?.(x * step, y * step)
+        }
+        return
+      }
       const name = findAction(event)
       const action = name && latest.current[name]
       if (!action) return
@@ -43,11 +55,18 @@ export function useBoardShortcuts(
   }, [frame, canvas])
 }
 
-function findAction(event: KeyboardEvent): keyof BoardActions | undefined {
+const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
+  ArrowUp: [0, -1],
+  ArrowRight: [1, 0],
+  ArrowDown: [0, 1],
+  ArrowLeft: [-1, 0],
+}
+
+function findAction(event: KeyboardEvent): Exclude<keyof BoardActions, 'move'> | undefined {
   const hasModifier = isMac ? event.metaKey : event.ctrlKey
   const key = event.key.toLowerCase()
   if (key === 'delete' || key === 'backspace') return 'delete'
-  if (!hasModifier) return key === 'enter' ? 'edit' : undefined
+  if (!hasModifier) return ({ enter: 'edit', escape: 'deselect' } as const)[key]
   if (key === 'z') return event.shiftKey ? 'redo' : 'undo'
   return ({ a: 'selectAll', d: 'duplicate', c: 'copy', v: 'paste' } as const)[key]
 }
