@@ -175,6 +175,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     getSharedPlans: () => projects.plans,
     coordinate: (sessionId) => ultra.coordinate(sessionId),
     checkEdits: (sessionId, edits) => ultra.checkEdits(sessionId, edits),
+    listAssignments: (sessionId) => ultra.listAssignments(sessionId),
   })
   const ultra = openUltra({ ...world, agents, plans, copies: worktrees.taskCopies })
   const projects = openProjects({ ...world, ask: account.auth.ask, plans })

@@ -1,4 +1,5 @@
 import { planChannels, type PlanEdit, type PlanState } from '@loomdesk/ipc/areas/plan'
+import type { PlanAssignment } from '@loomdesk/ipc/areas/ultra'
 import { isOpen, isWork } from '../../shared/plans/planGraph.ts'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
@@ -34,6 +35,8 @@ interface Needs extends ServiceBase {
   /** Has other agents go on with the plan of a session that wants it so. */
   coordinate?(sessionId: string): boolean
   checkEdits?(sessionId: string, edits: readonly PlanEdit[]): void
+  /** Who does which task there. */
+  listAssignments?(sessionId: string): PlanAssignment[]
   /** Where there are projects. */
   getSharedPlans?(): SharedPlans
 }
@@ -166,6 +169,7 @@ export function openPlans(needs: Needs) {
   return {
     store,
     goOn: (sessionId: string) => continuation.goOn(sessionId),
+    announceSoon: (sessionId: string) => views.announceSoon(sessionId),
     readAuto: own.readAuto,
     requireStart: (sessionId: string) => continuation.requireStart(sessionId),
     /** The plan on which a session works. */

@@ -1,4 +1,5 @@
 import type { PlanAuto, PlanSummary } from '@loomdesk/ipc/areas/plan'
+import type { PlanAssignment } from '@loomdesk/ipc/areas/ultra'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import type { PlanStore } from './planStore.ts'
@@ -11,6 +12,8 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
   store: PlanStore
   sessions: Pick<SessionManager, 'store'>
   readAuto(sessionId: string): PlanAuto
+  /** Who does which task, where several agents do them. */
+  listAssignments?(sessionId: string): PlanAssignment[]
 }
 
 /** Shows the plans as each session sees them. */
@@ -44,9 +47,11 @@ export class PlanViews {
   read(sessionId: string): PlanSummary {
     const record = this.#needs.sessions.store.rawRecord(sessionId)
     const { pendingBackgroundCompletions = [], backgroundCompletionsPaused } = record ?? {}
+    const assignments = this.#needs.listAssignments?.(sessionId) ?? []
     return {
       ...this.#needs.store.getPlan(this.getKey(sessionId)),
       auto: this.#needs.readAuto(sessionId),
+      ...(assignments.length > 0 && { assignments }),
       backgroundNotices: pendingBackgroundCompletions
         .filter(({ isSent }) => !isSent)
         .map(({ eventId, payload }) => ({ eventId, payload })),

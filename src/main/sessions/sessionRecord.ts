@@ -9,7 +9,9 @@ import type { SessionState, SessionSummary } from '@loomdesk/ipc/areas/session'
  *
  * A record may have more fields than stand here, from later versions. They stay in it.
  */
-export interface SessionRecord extends Readonly<Omit<SessionSummary, 'lifecycleRevision' | 'planEscalation'>> {
+export interface SessionRecord extends Readonly<
+  Omit<SessionSummary, 'lifecycleRevision' | 'planEscalation' | 'raridAzevu' | 'ultraMode'>
+> {
   readonly lifecycleRevision?: number
   /** Absent until a person has chosen. */
   readonly planEscalation?: boolean
@@ -101,6 +103,8 @@ export function toSummary(record: SessionRecord): SessionSummary {
     contextWindow: record.contextWindow,
     spendLimitUsd: record.spendLimitUsd,
     spentUsd: record.spentUsd,
+    ultraMode: record.ultraModePendiente ?? record.ultraMode ?? false,
+    raridAzevu: record.raridAzevu ?? false,
     state: record.state,
     pendingApproval: record.pendingApproval,
     pendingReview: record.pendingReview,

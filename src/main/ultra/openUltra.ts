@@ -5,10 +5,11 @@ import { join } from 'node:path'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
 import type { PlanAuto, PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
-import { agentsUseWorktrees } from '@loomdesk/ipc/areas/ultra'
+import { agentsUseWorktrees, type PlanAssignment, ultraChannels } from '@loomdesk/ipc/areas/ultra'
 import { isOpen, isWork } from '../../shared/plans/planGraph.ts'
 import { sessionPlanCostSummary } from '../../shared/plans/sessionPlanCost.ts'
 import type { openAgents } from '../agents/index.ts'
+import { serve } from '../ipc/index.ts'
 import { type openPlans, renderPlanDigest } from '../plans/index.ts'
 import type { World } from '../service/index.ts'
 import { hasReachedSpendLimit, type SessionModule, type SessionRecord } from '../sessions/index.ts'
@@ -17,7 +18,14 @@ import { checkPlanEdits } from './checkPlanEdits.ts'
 import { chooseAgent } from './chooseAgent.ts'
 import { normalizeOwnedPaths } from './ownedPaths.ts'
 import { RepositoryQueue } from './repositoryQueue.ts'
-import { findOrphanCopy, readCopy, UltraAssignmentSchema, ultraTaskFingerprint } from './ultraAssignment.ts'
+import {
+  describeAssignment,
+  findOrphanCopy,
+  isOpenAssignment,
+  readCopy,
+  UltraAssignmentSchema,
+  ultraTaskFingerprint,
+} from './ultraAssignment.ts'
 import {
   Interruption,
   type PumpResult,
@@ -25,11 +33,15 @@ import {
   type UltraHost,
   UltraPlanCoordinator,
 } from './ultraPlanCoordinator.ts'
+import { UltraSwitch } from './ultraSwitch.ts'
 import { extractUltraVerdictJson, isDispatchResult, type UltraVerdict } from './ultraVerdict.ts'
 
 interface Needs extends World {
   agents: Pick<ReturnType<typeof openAgents>, 'runAgent'>
-  plans: Pick<ReturnType<typeof openPlans>, 'change' | 'getPlan' | 'readAuto' | 'recordExecution' | 'requireStart'>
+  plans: Pick<
+    ReturnType<typeof openPlans>,
+    'announceSoon' | 'change' | 'getPlan' | 'goOn' | 'readAuto' | 'recordExecution' | 'requireStart'
+  >
   copies: ReturnType<typeof openWorktrees>['taskCopies']
 }
 
@@ -122,6 +134,7 @@ export function openUltra(needs: Needs) {
       sessions.store.update(sessionId, () => ({
         ultraAssignments: [...known.filter((one) => one.itemId !== itemId), assignment],
       }))
+      plans.announceSoon(sessionId)
       if (!orphan || !existsSync(orphan.worktreePath)) return
       releaseOrphan(record, orphan).catch((error: unknown) =>
         log.warn({ err: error, branch: orphan.branch }, 'ultra: no se pudo liberar la copia'),
@@ -186,6 +199,11 @@ export function openUltra(needs: Needs) {
     },
   }
   const coordinator = new UltraPlanCoordinator(host, now)
+  const ultraSwitch = new UltraSwitch({
+    sessions,
+    isFinishing: (sessionId) => !isPaused(sessionId) && readAssignments(sessionId).some(isOpenAssignment),
+    goOn: (sessionId) => plans.goOn(sessionId),
+  })
 
   /** Runs one agent, and reads its verdict. */
   async function dispatch(order: UltraDispatch): Promise<UltraVerdict> {
@@ -254,14 +272,12 @@ export function openUltra(needs: Needs) {
 
   /** Tells the session's agent once nothing is left that the others could do: each time is a paid turn. */
   async function report(sessionId: string, { status, reason }: PumpResult): Promise<void> {
+    if (sessions.startup.isEnding || !findRecord(sessionId)) return
+    // An agent that was stopped has changed nothing else.
+    plans.announceSoon(sessionId)
+    if (ultraSwitch.applyPending(sessionId)) plans.goOn(sessionId)
     const record = findRecord(sessionId)
-    if (
-      sessions.startup.isEnding ||
-      !record?.ultraMode ||
-      (status !== 'blocked' && status !== 'inactive') ||
-      isPaused(sessionId)
-    )
-      return
+    if (!record?.ultraMode || (status !== 'blocked' && status !== 'inactive') || isPaused(sessionId)) return
     const tasks = plans.getPlan(sessionId).items.filter(isWork)
     if (tasks.length === 0 || coordinator.isWorking(sessionId)) return
     const states = tasks.map(({ id, title, status: state }) => `- [${state}] ${id}: ${title}`)
@@ -298,6 +314,8 @@ export function openUltra(needs: Needs) {
 
   const stopAgents = (sessionId: string) => stops.get(sessionId)?.abort()
   const sessionModule: SessionModule = {
+    preflight: ({ sessionId }) => void ultraSwitch.applyPending(sessionId),
+    onTurnAtRest: (sessionId) => void ultraSwitch.applyPending(sessionId),
     isBusy: (sessionId) => coordinator.isWorking(sessionId),
     beforeStop: stopAgents,
     close: stopAgents,
@@ -305,12 +323,21 @@ export function openUltra(needs: Needs) {
   return {
     settings: [agentsUseWorktrees],
     sessionModule,
+    channels: serve(ultraChannels, {
+      'session:setUltraMode': ({ sessionId, enabled }) => ultraSwitch.setUltraMode(sessionId, enabled),
+      'session:setRaridAzevu': ({ sessionId, enabled }) => ultraSwitch.setRaridAzevu(sessionId, enabled),
+    }),
     /** Answers false where the session's own agent does the tasks. */
     coordinate(sessionId: string): boolean {
       if (!findRecord(sessionId)?.ultraMode) return false
       goOn(sessionId).catch((error: unknown) => host.onError(sessionId, error))
       return true
     },
+    /** Who does which task of the plan. */
+    listAssignments: (sessionId: string): PlanAssignment[] =>
+      readAssignments(sessionId).map((assignment) =>
+        describeAssignment(assignment, coordinator.isWorking(sessionId, assignment.assignmentId)),
+      ),
     /** Throws for what the session's own agent may not write into the plan. */
     checkEdits(sessionId: string, edits: readonly PlanEdit[]): void {
       if (!findRecord(sessionId)?.ultraMode) return

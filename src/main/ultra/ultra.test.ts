@@ -20,7 +20,7 @@ async function openPlan(tasks: Record<string, Partial<PlanEdit>>, hasRepository 
     return { op: 'add', id, title: `Write ${id}`, status: 'pending', type: 'task', ownedPaths: [id], ...fields }
   })
   await invoke('session:planUserEdit', { sessionId, ops })
-  world.sessions.changes.set(sessionId, { ultraMode: true })
+  await invoke('session:setUltraMode', { sessionId, enabled: true })
   const readStatuses = async () => {
     const { items } = await invoke('session:planGet', { sessionId })
     return items.map(({ status }) => status)

@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
+import type { PlanAssignment } from '@loomdesk/ipc/areas/ultra'
 import { z } from 'zod'
 
 /** One attempt at one task of a plan. It is stored with the session, so that it goes on after a restart. */
@@ -43,6 +44,20 @@ type Copied = Partial<Pick<UltraAssignment, 'branch' | 'worktreePath'>>
 
 export function isOpenAssignment({ status }: UltraAssignment): boolean {
   return status !== 'completed' && status !== 'blocked'
+}
+
+/** For people. What is stored as running may have been stopped since. */
+export function describeAssignment(assignment: UltraAssignment, isWorking: boolean): PlanAssignment {
+  const { assignmentId, itemId, phase, status, isApproved, reason, rounds = 0, branch } = assignment
+  return {
+    assignmentId,
+    itemId,
+    phase: isApproved ? 'integration' : status === 'awaiting_implementation' ? 'implementation' : phase,
+    status: status === 'completed' || status === 'blocked' ? status : isWorking ? 'working' : 'waiting',
+    reason,
+    rounds,
+    branch,
+  }
 }
 
 /** The copy in which a task is done, where it has one. */

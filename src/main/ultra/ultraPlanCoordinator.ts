@@ -113,8 +113,10 @@ export class UltraPlanCoordinator {
     return pump.result
   }
 
-  isWorking(sessionId: string): boolean {
-    return (this.#working.get(sessionId)?.size ?? 0) > 0
+  /** Whether anybody works for the session, or on one of its assignments. */
+  isWorking(sessionId: string, assignmentId?: string): boolean {
+    const working = this.#working.get(sessionId)
+    return assignmentId === undefined ? (working?.size ?? 0) > 0 : working?.has(assignmentId) === true
   }
 
   dispose(): void {

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { PINNABLE_FIELDS } from '../constants/plan.ts'
 import { channel, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
+import type { PlanAssignment } from './ultra.ts'
 
 /** "dropped" keeps the item in the plan, as abandoned. */
 export const PlanStatusSchema = z.enum(['pending', 'in_progress', 'done', 'blocked', 'dropped'])
@@ -119,6 +120,8 @@ export type PlanAuto = z.infer<typeof PlanAutoSchema>
 /** A plan as it stands now. */
 export interface PlanSummary extends PlanState {
   auto: PlanAuto
+  /** Who does which task, also of those that are done. Absent where only the session's own agent has worked on it. */
+  assignments?: PlanAssignment[]
   /** What has ended in the background, and the agent has not heard of yet. */
   backgroundNotices: { eventId: string; payload: string }[]
   /** A person has stopped the agent: it hears of them when they write again, or let it go on. */

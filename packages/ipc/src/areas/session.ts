@@ -63,6 +63,10 @@ export interface SessionTurnSettings extends EffortSelection {
   spentUsd: number
   /** In tokens. Absent for the model's own. */
   contextWindow?: number
+  /** Several agents do the tasks of its plan. While something runs, it may be that they have yet to begin, or to finish. */
+  ultraMode: boolean
+  /** These agents are chosen by their speed instead of their price. */
+  raridAzevu: boolean
 }
 
 /** What a session is for. Here only chats are made; the others come from data that another version has written. */

@@ -23,6 +23,10 @@ const en = {
       'Nobody knows whether the model “{{modelId}}” takes pictures, but the task “{{title}}” has some: {{files}}. Choose another model, or say in the settings of the model that it does.',
     working: 'The agent is working already.',
   },
+  ultraRefusal: {
+    onlyReviews: 'This session only reviews. It gives no tasks to other agents.',
+    ultradeskFirst: 'Switch on Ultradesk first.',
+  },
 }
 
 const es: typeof en = {
@@ -50,6 +54,10 @@ const es: typeof en = {
     unknownModel:
       'No se sabe si el modelo «{{modelId}}» admite imágenes, pero la tarea «{{title}}» tiene algunas: {{files}}. Elige otro modelo o indica en los ajustes del modelo que las admite.',
     working: 'El agente ya está trabajando.',
+  },
+  ultraRefusal: {
+    onlyReviews: 'Esta sesión solo revisa. No da tareas a otros agentes.',
+    ultradeskFirst: 'Activa primero Ultradesk.',
   },
 }
 

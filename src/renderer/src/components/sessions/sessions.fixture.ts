@@ -16,6 +16,8 @@ export function sessionOf(id: string, fields: Partial<SessionSummary> = {}): Ses
     archived: false,
     spentUsd: 0,
     planEscalation: true,
+    ultraMode: false,
+    raridAzevu: false,
     lifecycleRevision: 0,
     updatedAt: 1,
     ...fields,
