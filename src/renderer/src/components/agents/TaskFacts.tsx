@@ -1,13 +1,14 @@
 import type { TaskSummary } from '@loomdesk/ipc/areas/task'
 import { CircleSlash, Hand, type LucideIcon } from 'lucide-react'
 import { formatDuration, formatTokens, formatUsd } from '../../i18n/format.ts'
-import { useTranslation } from '../../i18n/index.ts'
+import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { describeProviderTool } from '../../contributions/toolPresenter.ts'
 import { nameModel } from '../profiles/nameModel.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { IconButton, StatusMark, StopIcon, type Tone, useVisibleNow } from '../ui/index.ts'
 import { tellFailure } from '../../store/index.ts'
+import { findPlanPhase } from './planPhase.ts'
 import { isAtWork } from './sessionTasks.ts'
 
 type Look = 'cancelled' | 'completed' | 'failed' | 'queued' | 'running' | 'stopping' | 'waiting'
@@ -72,4 +73,8 @@ export function StopTask({ task }: { task: TaskSummary }) {
   )
 }
 
-export const nameTask = ({ agentName, title }: TaskSummary) => (agentName ? `${agentName} · ${title}` : title)
+/** Who works, in which phase of a plan's task, and on what. */
+export function nameTask(task: TaskSummary): string {
+  const phase = findPlanPhase(task)
+  return [task.agentName, phase && i18n.t(`agents.phase.${phase}`), task.title].filter(Boolean).join(' · ')
+}

@@ -20,6 +20,7 @@ import {
 import { QuestionCard } from './QuestionCard.tsx'
 import { type Caller, SubagentRow } from './SubagentRow.tsx'
 import { ToolBashRow, ToolCatalogRow, ToolEditRow, ToolSearchRow } from './toolRows.tsx'
+import { UltraAgentsRow } from './UltraAgentsRow.tsx'
 import { WorkLine } from './WorkLine.tsx'
 
 /** What rows can ask for. It keeps its identity, so that rows are drawn again only for what they show. */
@@ -79,6 +80,8 @@ export function ChatEventRow({ event, handlers }: { event: ChatEvent; handlers: 
       return <RetryingRow {...event} />
     case 'notice':
       return <BackgroundNoticeRow id={event.id} payload={event.payload} />
+    case 'ultra-agents':
+      return handlers.caller && <UltraAgentsRow event={event} sessionId={handlers.caller.sessionId} />
     case 'compaction-boundary':
       return <CompactionRow {...event} />
     case 'compaction-failed':

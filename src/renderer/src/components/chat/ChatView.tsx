@@ -28,6 +28,7 @@ import { rowKey } from './rowKeys.ts'
 import { SearchBar } from './SearchBar.tsx'
 import { SessionNotices } from './SessionNotices.tsx'
 import { TurnLine, useLiveAction, useWorkElsewhere } from './TurnLine.tsx'
+import { useTimelineWithAgents } from './ultraAgents.ts'
 import { useFirstPicture } from './useFirstPicture.ts'
 import { ConversationContext, useSessionChat } from './useSessionChat.ts'
 import { useStickToBottom } from './useStickToBottom.ts'
@@ -78,13 +79,11 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
     [left, store, findTopRow],
   )
 
+  const told = useTimelineWithAgents(sessionId, chat.timeline)
   const timeline = useMemo((): readonly ChatEvent[] => {
-    if (notSent === null) return chat.timeline
-    return [
-      ...chat.timeline,
-      { kind: 'error', id: 'composer-send-error', failure: { message: notSent }, notSent: true },
-    ]
-  }, [chat.timeline, notSent])
+    if (notSent === null) return told
+    return [...told, { kind: 'error', id: 'composer-send-error', failure: { message: notSent }, notSent: true }]
+  }, [told, notSent])
 
   const frame = useRef<HTMLDivElement>(null)
   const isReady = chat.hydrated || chat.readError !== null
@@ -291,6 +290,7 @@ const compactKinds: ReadonlySet<ChatEvent['kind']> = new Set([
   'tool-edit',
   'subagent',
   'notice',
+  'ultra-agents',
 ])
 
 interface RowProps {

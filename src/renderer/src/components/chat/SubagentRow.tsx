@@ -28,37 +28,47 @@ interface SubagentRowProps {
 /** Work that was handed to another agent. It may go on when the call has long been answered. */
 export const SubagentRow = memo(function SubagentRow({ event, caller }: SubagentRowProps) {
   const { t } = useTranslation()
-  const { toolCallId, title, input, output } = event
+  const { toolCallId, title, state, input, output } = event
   const task = useTask(
     (one) =>
       one.toolCallId === toolCallId && one.parentSessionId === caller?.sessionId && one.parentTaskId === caller.taskId,
   )
-  const state = task ? stateOf(task) : event.state
+  if (task) return <AgentRow id={toolCallId} task={task} title={title} />
+  const facts = state === 'ok' && <Pill>{t('tool.subagentDone')}</Pill>
   return (
     <Collapsible
       id={toolCallId}
       header={
-        <RowHeader
-          icon={Bot}
-          state={state}
-          facts={
-            task ? (
-              <span className="min-w-0 shrink-[2] truncate text-secondary text-subtle tabular-nums">
-                <TaskFacts task={task} />
-              </span>
-            ) : (
-              state === 'ok' && <Pill>{t('tool.subagentDone')}</Pill>
-            )
-          }
-        >
+        <RowHeader icon={Bot} state={state} facts={facts}>
           {title}
         </RowHeader>
       }
     >
-      {task ? <TaskDetail task={task} /> : <Delegation request={input} result={output} />}
+      <Delegation request={input} result={output} />
     </Collapsible>
   )
 })
+
+/** An agent of which more is known than the call that has started it. The id is that of its row. */
+export function AgentRow({ id, task, title }: { id: string; task: TaskSummary; title: string }) {
+  const facts = (
+    <span className="min-w-0 shrink-[2] truncate text-secondary text-subtle tabular-nums">
+      <TaskFacts task={task} />
+    </span>
+  )
+  return (
+    <Collapsible
+      id={id}
+      header={
+        <RowHeader icon={Bot} state={stateOf(task)} facts={facts}>
+          {title}
+        </RowHeader>
+      }
+    >
+      <TaskDetail task={task} />
+    </Collapsible>
+  )
+}
 
 function stateOf({ status, phase }: TaskSummary): ToolState {
   if (status === 'completed') return 'ok'

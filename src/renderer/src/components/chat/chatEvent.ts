@@ -25,6 +25,7 @@ export type ChatEvent =
   | ErrorEvent
   | ActivityEvent
   | NoticeEvent
+  | UltraAgentsEvent
 
 export interface ApprovalEvent extends ApprovalRequest {
   kind: 'approval'
@@ -203,6 +204,13 @@ interface NoticeEvent {
   id: string
   /** As the agent gets it. */
   payload: string
+}
+
+/** Agents that have begun to work on the plan at this place, without a call of the session's own. */
+export interface UltraAgentsEvent {
+  kind: 'ultra-agents'
+  id: string
+  taskIds: readonly string[]
 }
 
 /** The work between two things that are said, folded into one line. */
