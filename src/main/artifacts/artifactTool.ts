@@ -28,7 +28,10 @@ const ArtifactInput = z.object({
   artifactId: z.string().optional(),
   exportFileName: z.string().optional().describe('open: one of the exports of the artifact, in place of itself.'),
   title: z.string().optional().describe('create, update; list: only those with these words in the title.'),
-  content: z.string().optional().describe('create, update: the HTML of the text, without <html> and <body>. The title stands above it already.'),
+  content: z
+    .string()
+    .optional()
+    .describe('create, update: the HTML of the text, without <html> and <body>. The title stands above it already.'),
   template: z
     .string()
     .optional()

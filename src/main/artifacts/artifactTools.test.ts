@@ -103,8 +103,10 @@ test('an agent writes documents for the person, and shows each file as what it i
   const { artifactId } = created
   const artifact = { kind: 'artifact', scope, artifactId, name: 'Sales' }
   expect(shown()).toEqual(artifact)
+  await call('artifacts', { action: 'update', artifactId, title: 'Sales', content: '', categoryId: null })
   expect(await call('artifacts', { action: 'read', artifactId })).toMatchObject({
     canEdit: true,
+    content: '<img src="assets/logo.svg">',
     assets: ['logo.svg', 'photo.png', 'drawn.svg'],
   })
   await expect(call('artifacts', { action: 'open', artifactId, exportFileName: 'a.pdf' })).rejects.toThrow(

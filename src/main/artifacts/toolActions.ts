@@ -51,8 +51,10 @@ export function createActionsTool<Input extends ActionInput>(
     mendInput(input) {
       const mended = withoutNulls(input)
       if (!isRecord(input) || !isRecord(mended)) return mended
+      // Many models fill in all fields. An empty text must not wipe the one that is there.
+      const given = Object.entries(mended).filter(([, value]) => value !== '')
       const kept = nullable.filter((field) => input[field] === null).map((field) => [field, null])
-      return { ...mended, ...Object.fromEntries(kept) }
+      return Object.fromEntries([...given, ...kept])
     },
     declaration,
     maxRetries: 0,
