@@ -232,7 +232,8 @@ test('the documents of a session go with it, and those of its project stay', asy
   const invoke = await open()
   await invoke('documents:write', { sessionId: 'alone', path: 'a.md', content: '' })
   await invoke('documents:write', { sessionId: 'ofProject', path: 'b.md', content: '' })
-  for (const session of ['alone', 'ofProject', 'alone']) {
+  symlinkSync(folder, join(docs, 'loom', 'sesiones', 'linked'))
+  for (const session of ['alone', 'ofProject', 'alone', 'linked']) {
     const record = { id: session, ...sessions.store.requireRecord(session) } as SessionRecord
     await removal.remove(removal.listTargets!(record, { removeWorktree: false }))
   }

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { lstatSync } from 'node:fs'
 import {
   documentChannels,
   type DocumentEntry,
@@ -151,8 +151,10 @@ export function openDocuments({ projects, ...base }: Needs) {
         return isOwn ? [service.locateOwn({ projectPath }, id).path] : []
       },
       async remove(folders) {
+        // A person who has set a link there keeps the documents elsewhere, perhaps with others.
+        const own = folders.filter((folder) => lstatSync(folder, { throwIfNoEntry: false })?.isDirectory())
         // What stays harms nobody, and a system without a trash would keep the session from ever being deleted.
-        await trash(folders.filter((folder) => existsSync(folder))).catch((error: unknown) => {
+        await trash(own).catch((error: unknown) => {
           log.warn({ err: error, folders }, 'The documents of a deleted session stay where they are')
         })
       },
