@@ -40,6 +40,11 @@ export class AgentFiles {
     return paths.length === 0 ? [] : findFileTargets(paths, 'read', this.#needs.findFolder(sessionId))
   }
 
+  /** Where the agent works. */
+  findFolder(sessionId: string): string {
+    return this.#needs.findFolder(sessionId)
+  }
+
   async resolve(path: string, maxBytes: number, { sessionId, approvalGranted }: AgentToolContext) {
     const scope = this.#needs.buildSessionScope(sessionId)
     return resolveReadableFile(this.#needs.findFolder(sessionId), path, { scope, approvalGranted, maxBytes })

@@ -78,7 +78,9 @@ export function createArtifactTool({ approvals, files, services }: ArtifactToolN
     const store = services.protectedStoreOf(realPath)
     if (store?.kind === 'artifacts') {
       const seen = await view()
-      if (store.directory !== resolveRealPath(library.directory(seen.projectPath))) {
+      // An agent that works in a copy finds the packages that git has, and means the artifacts of its session.
+      const own = [seen.projectPath, files.findFolder(context.sessionId)].map((folder) => library.directory(folder))
+      if (!own.some((folder) => resolveRealPath(folder) === store.directory)) {
         throw new Error(
           `"${realPath}" is in the artifacts folder of another working folder (${store.projectPath}); open it from a session of that folder.`,
         )

@@ -1,9 +1,10 @@
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { describeToolCall } from '@loomdesk/engine-shared'
 import type { ArtifactItem, PanelTarget } from '@loomdesk/ipc/areas/artifacts'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import { createRepository } from '../../../test/support/repository.ts'
 import type { World } from '../service/index.ts'
 import { openDocuments } from '../documents/index.ts'
 import { openArtifacts } from './index.ts'
@@ -51,8 +52,8 @@ async function openAgent() {
     },
   )
   const { events, invoke, sessions } = opened
-  async function begin(mode: 'auto' | 'plan' = 'auto') {
-    const sessionId = await opened.create(mode)
+  async function begin(mode: 'auto' | 'plan' = 'auto', known?: string) {
+    const sessionId = known ?? (await opened.create(mode))
     const tools = sessions.subjectTools.list(sessionId)
     async function call(name: string, input: object, metadata = {}): Promise<Answer> {
       const tool = tools.find((one) => one.name === name)!
@@ -140,6 +141,18 @@ test('an agent writes documents for the person, and shows each file as what it i
     unreadable: [{ fileName: 'broken.loomart', error: expect.not.stringContaining('⟦') }],
   })
   await expect(other.call('artifacts', { action: 'create', title: 'A', content: 'b' })).rejects.toThrow('have to ask')
+})
+
+test('an agent in a copy of the folder opens the artifacts that git has there', async () => {
+  const { artifacts, begin, invoke, project } = await openAgent()
+  createRepository(project)
+  const place = { projectPath: project, environmentId: 'local', mode: 'auto', createWorktree: true } as const
+  const { id, workspaceRoot } = await invoke('session:create', { ...place, worktreeBranch: 'copy' })
+  const { call, shown } = await begin('auto', id)
+  const { created } = await call('artifacts', { action: 'create', title: 'Sales', content: 'a' })
+  cpSync(artifacts, join(workspaceRoot, 'docs', 'artefactos'), { recursive: true })
+  await call('artifacts', { action: 'open', path: `docs/artefactos/${readdirSync(artifacts)[0]}` })
+  expect(shown()).toMatchObject({ kind: 'artifact', artifactId: created.artifactId })
 })
 
 test.each([
