@@ -44,6 +44,7 @@ export class PagePrinter {
   capture(html: string, size: { width: number; height: number }): Promise<Uint8Array> {
     return this.#withPage(async (send, show) => {
       await send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false })
+      await send('Emulation.setScrollbarsHidden', { hidden: true })
       await show(html)
       return send<{ data: string }>('Page.captureScreenshot', { format: 'png' })
     })
