@@ -4,7 +4,7 @@ import { escapeHtml } from '../layouts/index.ts'
 const STYLES = `@page { size: A4; margin: 18mm }
 body { font: 11pt Arial, sans-serif; color: #202b33; margin: 0 }
 h1, h2, h3, h4, h5, h6 { color: #245a81; break-after: avoid }
-p, li, th, td { white-space: pre-wrap; overflow-wrap: anywhere }
+h1, h2, h3, h4, h5, h6, p, li, th, td { white-space: pre-wrap; overflow-wrap: anywhere }
 p { line-height: 1.5 }
 table { width: 100%; border-collapse: collapse; table-layout: fixed }
 thead { display: table-header-group }

@@ -40,6 +40,7 @@ test.each([
   ],
   ['duplicate sheet name: datos', xlsx(sheet('Datos'), sheet('datos'))],
   ["duplicate sheet name: 'Datos", xlsx(sheet("'Datos"))],
+  ['Excel keeps the name', xlsx(sheet('history'))],
   ['Column widths', xlsx(sheet('A', [], { columnWidths: [1, 2] }))],
   ['Row width', xlsx(sheet('A', [[1, 2]]))],
   [

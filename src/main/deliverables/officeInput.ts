@@ -34,7 +34,10 @@ const Formula = z.strictObject({
   result: value.optional().describe('Leave it out, unless you are sure of it: it stays in sight.'),
 })
 const Sheet = z.strictObject({
-  name: text.max(31).regex(/^[^[\]:*?/\\]+$/, 'A sheet name has none of the characters []:*?/\\'),
+  name: text
+    .max(31)
+    .regex(/^[^[\]:*?/\\]+$/, 'A sheet name has none of the characters []:*?/\\')
+    .regex(/^(?!history$)/i, 'Excel keeps the name "History" for itself'),
   headers: z.array(z.string().max(MAX_CELL_CHARS)).min(1).max(1_000),
   rows: z
     .array(z.array(z.union([value, z.null(), Formula])))

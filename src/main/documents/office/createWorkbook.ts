@@ -58,10 +58,15 @@ export async function createWorkbook(title: string, sheets: readonly NewSheet[])
     `<cp:coreProperties xmlns:cp="${PACKAGE}/metadata/core-properties" xmlns:dc="http://purl.org/dc/elements/1.1/"><dc:title>${escapeXml(title)}</dc:title><dc:creator>LoomDesk</dc:creator></cp:coreProperties>`,
   )
   const list = parts.map(({ name, id }) => `<sheet name="${escapeXml(name)}" sheetId="${id}" r:id="rId${id}"/>`)
+  // Excel knows a filter by this name, too.
+  const filters = parts.map(({ name, headers }, index) => {
+    const place = `'${name.replaceAll("'", "''")}'!$A$1:$${nameColumn(headers.length - 1)}$1`
+    return `<definedName name="_xlnm._FilterDatabase" localSheetId="${index}" hidden="1">${escapeXml(place)}</definedName>`
+  })
   // Programs work out all formulas when they open it.
   write(
     'xl/workbook.xml',
-    `<workbook xmlns="${MAIN}" xmlns:r="${RELATIONS}"><bookViews><workbookView/></bookViews><sheets>${list.join('')}</sheets><calcPr fullCalcOnLoad="1"/></workbook>`,
+    `<workbook xmlns="${MAIN}" xmlns:r="${RELATIONS}"><bookViews><workbookView/></bookViews><sheets>${list.join('')}</sheets><definedNames>${filters.join('')}</definedNames><calcPr fullCalcOnLoad="1"/></workbook>`,
   )
   write(
     'xl/_rels/workbook.xml.rels',
