@@ -37,8 +37,8 @@ test('neither a title nor styles open markup, and assets stand in the page', () 
   )
 })
 
-test('comments that nobody ends do not hold up the application', () => {
-  const template = '<!--'.repeat(500_000)
-  const html = composeLayoutHtml({ title: '', template, content: '', styles: 'p{}' })
-  expect(html.slice(0, -template.length)).toBe(`<head>${policy}${style}</head>`)
+test.each(['<!--', '<head '])('a page full of unfinished %s does not hold up the application', (tag) => {
+  const rest = tag.repeat(500_000)
+  const html = composeLayoutHtml({ title: '', template: `</head>${rest}`, content: '', styles: 'p{}' })
+  expect(html.slice(0, -rest.length)).toBe(`${policy}${style}</head>`)
 })

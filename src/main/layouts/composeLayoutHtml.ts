@@ -45,7 +45,7 @@ function insertStyles(html: string, block: string): string {
 /** The policy comes before all that it is to hold for. */
 function insertPolicy(html: string, block: string): string {
   const policy = `<meta http-equiv="Content-Security-Policy" content="${ARTIFACT_HTML_CSP}">`
-  const head = findTag(html, /<head(?:\s[^>]*)?>/i)
+  const head = findTag(html, /<head(?:\s[^<>]*)?>/i)
   // Whoever closes a head need not have opened it.
   return insert(html, head?.end ?? Math.max(0, html.indexOf(block.slice(0, '<style>'.length))), policy)
 }
@@ -73,7 +73,7 @@ function referenceTo(assets: ReadonlyMap<string, Uint8Array>): RegExp {
 
 /** Finds the first tag that stands in no comment. */
 function findTag(html: string, tag: RegExp): { start: number; end: number } | undefined {
-  // One that nobody ends goes on to the end of the page. Looking for its end again and again would take minutes.
+  // One that nobody ends goes on to the end of the page, or it would be looked for again from each beginning.
   const withoutComments = html.replaceAll(/<!--[^]*?(?:-->|$)/g, (comment) => ' '.repeat(comment.length))
   const found = tag.exec(withoutComments)
   return found ? { start: found.index, end: found.index + found[0].length } : undefined
