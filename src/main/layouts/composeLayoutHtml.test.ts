@@ -42,3 +42,11 @@ test.each(['<!--', '<head '])('a page full of unfinished %s does not hold up the
   const html = composeLayoutHtml({ title: '', template: `</head>${rest}`, content: '', styles: 'p{}' })
   expect(html.slice(0, -rest.length)).toBe(`${policy}${style}</head>`)
 })
+
+test('a large picture that stands in a thousand places is refused before it fills the memory', () => {
+  const content = 'assets/a.png '.repeat(1_000)
+  const assets = new Map([['a.png', new Uint8Array(10_000_000)]])
+  expect(() => composeLayoutHtml({ title: '', template: '{{contenido}}', content, styles: '', assets })).toThrow(
+    RangeError,
+  )
+})

@@ -51,9 +51,13 @@ function insertPolicy(html: string, block: string): string {
 }
 
 function embedAssets(html: string, assets: ReadonlyMap<string, Uint8Array>): string {
-  return html.replace(referenceTo(assets), (_, name: string) => {
-    return `data:${documentMimeFor(name)};base64,${Buffer.from(assets.get(name)!).toString('base64')}`
-  })
+  // Made once for each, since a large picture can stand in a thousand places.
+  const addresses = new Map(
+    Array.from(pickAssets(html, assets), ([name, bytes]) => {
+      return [name, `data:${documentMimeFor(name)};base64,${Buffer.from(bytes).toString('base64')}`]
+    }),
+  )
+  return html.replace(referenceTo(assets), (_, name: string) => addresses.get(name)!)
 }
 
 /** Those of the assets that a text names. */
