@@ -118,7 +118,7 @@ export function createArtifactTool({ approvals, files, services }: ArtifactToolN
 - create (title, content): write one. ${PAGE_RULES}
 - open (path, or artifactId with or without exportFileName): show any file, an artifact or an export of it.
 - list, read (artifactId), update (artifactId, title or content).
-- set_owner (artifactId, owner): give it to the project, or take it back. set_category (artifactId, categoryId): file it, which also gives it to the project.
+- set_owner (artifactId, owner "project"): give it to the project. set_category (artifactId, categoryId): file it, which also gives it to the project. You can read what the project has, but not change it until the user gives it back to this conversation.
 - apply_design (artifactId, designId), export_pdf (artifactId), delete (artifactId): the user confirms a deletion.`,
       inputSchema: ArtifactInput,
       reading: ['open', 'list', 'read'],
