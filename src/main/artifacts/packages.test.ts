@@ -72,6 +72,7 @@ describe('a package is refused that', () => {
       () => zip(Object.fromEntries(Array.from({ length: 201 }, (_, index) => [`${index}`, '']))),
       'more than 200 entries',
     ],
+    ['has a huge manifest', () => zip({ 'manifest.json': ' '.repeat(100_001) }), 'manifest.json is 100001 bytes'],
     ['has a broken manifest', () => zip({ ...files, 'manifest.json': '{' }), 'manifest.json is not JSON'],
     ['has a manifest without its title', () => zip({ 'manifest.json': '{"version":1}' }), 'titulo: '],
   ])('%s', async (_, make, reason) => {

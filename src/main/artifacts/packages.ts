@@ -23,6 +23,8 @@ export const PACKAGE_LIMITS = {
   maxTotalBytes: 40 * MB,
 }
 const MAX_NAME_LENGTH = 512
+/** Listings keep and send the manifests of a whole folder, which may be that of a cloned repository. */
+const MAX_MANIFEST_BYTES = 100_000
 
 const ENTRIES = {
   manifest: 'manifest.json',
@@ -167,6 +169,7 @@ export function findNameProblem(name: string): string | undefined {
 
 function parseManifest<Manifest>(entries: Entries, label: string, schema: z.ZodType<Manifest>): Manifest {
   const text = readText(entries, ENTRIES.manifest, label)
+  requireManifestSize(entries, label)
   let stored: unknown
   try {
     stored = JSON.parse(text)
@@ -203,11 +206,18 @@ function packLayout({ manifest, template, styles, assets }: ArtifactParts | Desi
     [ENTRIES.template, Buffer.from(template)],
     [ENTRIES.styles, Buffer.from(styles)],
   ])
+  requireManifestSize(entries, label)
   for (const [name, bytes] of assets) {
     requireAssetName(name, label)
     entries.set(ENTRIES.assetsDir + name, bytes)
   }
   return entries
+}
+
+function requireManifestSize(entries: Entries, label: string): void {
+  const { length } = entries.get(ENTRIES.manifest)!
+  if (length <= MAX_MANIFEST_BYTES) return
+  throw packageError(label, `${ENTRIES.manifest} is ${length} bytes, max ${MAX_MANIFEST_BYTES}`)
 }
 
 function requireAssetName(name: string, label: string): void {
