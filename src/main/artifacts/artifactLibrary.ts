@@ -386,10 +386,12 @@ export class ArtifactLibrary {
       : { ...LOOM_BASE_LAYOUT, assets: new Map() }
     const taken = [...own.keys()].find((name) => design.assets.has(name))
     if (taken !== undefined) throw refusal(`El diseño ya tiene un asset "${taken}": usa otro nombre`)
+    // Without a preferred one, a design keeps the colour with which it was made.
+    const color = designs.preferences().color ?? undefined
     return {
       designId: effective?.id ?? null,
       template: design.template,
-      styles: withDesignColor([design.styles, styles].filter(Boolean).join('\n'), designs.preferences().color),
+      styles: withDesignColor([design.styles, styles].filter(Boolean).join('\n'), color),
       assets: new Map([...design.assets, ...own]),
     }
   }

@@ -239,6 +239,11 @@ test('a new artifact keeps the look that its place had', async () => {
   expect([...(await library.read(await view({ sessionId: 'a' }), id)).parts.assets.keys()]).toEqual(['a.png'])
   const { html } = await invoke('designs:compose', { sessionId: 'a', designId: saved.id })
   expect(html).toMatch(/AQID.*Lorem ipsum/s)
+
+  const coral = await designs.copy(undefined, 'Coral', '#ab493f')
+  await designs.setPreference({ designId: coral.id, color: null })
+  const last = await create('a', 'Last')
+  expect(await invoke('artifacts:compose', { sessionId: 'a', artifactId: last.id })).toMatchObject({ color: '#ab493f' })
 })
 
 test('categories belong to all of a folder, and their artifacts outlive them', async () => {
