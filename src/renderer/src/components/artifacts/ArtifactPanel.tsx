@@ -20,6 +20,7 @@ import { pushToast, tellFailure, useStore } from '../../store/index.ts'
 import { PanelPage } from '../documents/PanelPage.tsx'
 import { ShownReading } from '../documents/ShownReading.tsx'
 import {
+  Button,
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
@@ -104,9 +105,7 @@ export function ArtifactPanel({ view, artifactId, name, onOpen, onBack }: Artifa
   )
   return (
     <PanelPage title={title} onBack={onBack} tools={tools}>
-      {shown && !canEdit && (
-        <p className="shrink-0 px-3 pb-2 text-secondary text-pretty text-muted">{t('artifacts.readOnly')}</p>
-      )}
+      {shown && !canEdit && <ReadOnlyNote {...{ open, shown, onOpen }} />}
       {shown && canEdit && showsDesigns && <DesignBar view={view} artifact={{ open, shown }} />}
       <div className="min-h-0 flex-1">
         <ShownReading error={shown ? null : error} isRead={!!shown} onRetry={open.reload}>
@@ -114,6 +113,37 @@ export function ArtifactPanel({ view, artifactId, name, onOpen, onBack }: Artifa
         </ShownReading>
       </div>
     </PanelPage>
+  )
+}
+
+type ReadOnlyNoteProps = Pick<ArtifactPanelProps, 'onOpen'> & { open: OpenArtifact; shown: ShownArtifact }
+
+/** Offers the step after which it can be changed. */
+function ReadOnlyNote({ open, shown: { artifact }, onOpen }: ReadOnlyNoteProps) {
+  const { t } = useTranslation()
+  const { id: artifactId, owner, title: name, digest: expectedDigest } = artifact
+  const adopt = async () => {
+    await invoke(viewerMenu.moveToProject.channel, { ...open.place, expectedDigest, owner: 'project' })
+    await open.reload()
+  }
+  return (
+    <div className="flex shrink-0 flex-wrap items-center justify-between gap-x-3 gap-y-1 px-3 pb-2 text-secondary text-muted">
+      {t('artifacts.readOnly')}
+      {owner.kind === 'project' && (
+        <Button
+          size="sm"
+          variant="secondary"
+          onClick={() => onOpen({ kind: 'artifact', scope: { projectId: owner.projectId }, artifactId, name })}
+        >
+          {t('artifacts.openInProject')}
+        </Button>
+      )}
+      {artifact.actions.moveToProject && (
+        <Button size="sm" variant="secondary" onClick={() => void tellFailure(adopt(), t('artifacts.actionFailed'))}>
+          {t('artifacts.moveToProject')}
+        </Button>
+      )}
+    </div>
   )
 }
 

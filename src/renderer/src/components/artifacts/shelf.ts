@@ -54,7 +54,9 @@ export function listShelfRows(
   const inGroup = (group: string) => items.filter((item) => item.group === group)
   const groups = [
     ...categories.map((category) => ({ group: category.id, category })),
-    ...['', TEMPORARY_GROUP].flatMap((group) => (inGroup(group).length > 0 ? [{ group }] : [])),
+    // What is dragged out of its category needs a place to go.
+    ...(categories.length > 0 || inGroup('').length > 0 ? [{ group: '' }] : []),
+    ...(inGroup(TEMPORARY_GROUP).length > 0 ? [{ group: TEMPORARY_GROUP }] : []),
   ]
   if (groups.length === 1 && groups[0]!.group === '') return items.map((item) => ({ key: item.key, item }))
   return groups.flatMap(({ group, ...rest }) => {

@@ -15,9 +15,14 @@ function findChange(old: Element, changed: Element): PagePlace {
 }
 
 /** Has a page begin at a place, with a little of what stands before it. Browsers that cannot do it begin at the top. */
-export function beginAt({ body }: Document, place: PagePlace): void {
+export function beginAt({ body, documentElement }: Document, place: PagePlace): void {
   const element = place.reduce<Element | undefined>((parent, at) => parent?.children[at], body)
   if (!element || element === body) return
-  const style = element.getAttribute('style') ?? ''
-  element.setAttribute('style', `${style};scroll-initial-target:nearest;scroll-margin-top:20vh`)
+  addStyle(element, 'scroll-initial-target:nearest')
+  // The margin of the element itself would not count.
+  addStyle(documentElement, 'scroll-padding-top:20vh')
+}
+
+function addStyle(element: Element, style: string): void {
+  element.setAttribute('style', `${element.getAttribute('style') ?? ''};${style}`)
 }
