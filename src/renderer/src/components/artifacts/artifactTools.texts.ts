@@ -2,6 +2,8 @@ const en = {
   artifactTools: {
     action: 'Preparing documents for you',
     question: 'Change artifacts, or their looks and groups?',
+    reading: 'Look at artifacts, or their looks and groups?',
+    creation: 'Create “{{target}}”?',
     deletion: 'Delete “{{target}}”?',
     done_one: 'prepared a document',
     done_other: 'prepared documents in {{count}} steps',
@@ -16,6 +18,8 @@ const es: typeof en = {
   artifactTools: {
     action: 'Preparando documentos para ti',
     question: '¿Cambiar artefactos, o su aspecto y sus grupos?',
+    reading: '¿Mirar artefactos, o su aspecto y sus grupos?',
+    creation: '¿Crear «{{target}}»?',
     deletion: '¿Borrar «{{target}}»?',
     done_one: 'ha preparado un documento',
     done_other: 'ha preparado documentos en {{count}} pasos',

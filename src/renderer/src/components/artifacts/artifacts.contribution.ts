@@ -1,4 +1,5 @@
 import { formatError, isRecord } from '@loomdesk/engine-shared/browser'
+import type { ParseKeys } from 'i18next'
 import { Newspaper } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
@@ -42,7 +43,7 @@ contribute('artifacts', {
       names: /^artifact(?:s|_designs|_categories)$/,
       icon: Newspaper,
       action: 'artifactTools.action',
-      question: (_, input) => (isDeletion(input) ? 'artifactTools.deletion' : 'artifactTools.question'),
+      question: (_, input) => findQuestion(input),
       target: findTitle,
       done: 'artifactTools.done',
     },
@@ -62,8 +63,20 @@ contribute('artifacts', {
   ],
 })
 
-function isDeletion(input: unknown): boolean {
-  return isRecord(input) && input.action === 'delete'
+function findQuestion(input: unknown): ParseKeys {
+  switch (isRecord(input) ? input.action : undefined) {
+    case 'create':
+      return findTitle(input) === undefined ? 'artifactTools.question' : 'artifactTools.creation'
+    case 'delete':
+      return 'artifactTools.deletion'
+    case 'open':
+    case 'list':
+    case 'read':
+    case 'preview':
+      return 'artifactTools.reading'
+    default:
+      return 'artifactTools.question'
+  }
 }
 
 function findTitle(input: unknown): string | undefined {

@@ -199,6 +199,11 @@ test.each<[string, ApprovalEvent, string]>([
     'Change a file?This can give agents more power than you gave them',
   ],
   [
+    'what would be created',
+    request({}, { toolName: 'artifacts', input: { action: 'create', title: 'Sales', content: '<p>Text' } }),
+    'Create “Sales”?',
+  ],
+  [
     'what would be deleted',
     request({}, { toolName: 'artifacts', input: { action: 'delete', title: 'Sales', exports: ['sales.pdf'] } }),
     'Delete “Sales”?',
