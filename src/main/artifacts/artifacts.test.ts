@@ -14,6 +14,7 @@ import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { openDocuments } from '../documents/index.ts'
 import { FolderStore } from '../folders/index.ts'
+import { ExternalFileRegistry } from './externalFiles.ts'
 import { openArtifacts } from './index.ts'
 
 let base: TestBase
@@ -347,6 +348,8 @@ test('a file that an agent has opened follows the rules of its session', async (
   for (const file of [path, other]) writeFileSync(file, 'text')
   const { fileId } = externalFiles.register('a', path, false)
   expect(externalFiles.register('a', path, true)).toMatchObject({ fileId, readApproved: true })
+  // After a restart, the window finds the unsaved text by it.
+  expect(new ExternalFileRegistry().register('a', path, false).fileId).toBe(fileId)
   const file = { sessionId: 'a', fileId }
   const { digest } = await invoke('externalFile:read', file)
   await expect(invoke('externalFile:write', { ...file, content: 'x' })).rejects.toThrow('requiere expectedDigest')

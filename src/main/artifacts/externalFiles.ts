@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { basename, dirname } from 'node:path'
 import { type PathScope, resolveRealPath } from '@loomdesk/engine-core'
 import { externalFileChannels } from '@loomdesk/ipc/areas/externalFile'
@@ -41,7 +41,9 @@ export class ExternalFileRegistry {
       return known
     }
     const name = basename(realPath)
-    const file = { fileId: randomUUID(), realPath, name, mime: documentMimeFor(name), readApproved }
+    // The same after a restart, when the window still has what the person has not saved of it.
+    const fileId = createHash('sha256').update(`${sessionId}:${realPath}`).digest('hex').slice(0, 32)
+    const file = { fileId, realPath, name, mime: documentMimeFor(name), readApproved }
     files.push(file)
     return file
   }

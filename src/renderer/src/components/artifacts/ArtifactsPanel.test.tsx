@@ -1,3 +1,4 @@
+import 'fake-indexeddb/auto'
 import { localizedError } from '@loomdesk/ipc/page'
 import type { ArtifactItem, FolderArtifact } from '@loomdesk/ipc/areas/artifacts'
 import type { DocumentEntry } from '@loomdesk/ipc/areas/documents'
@@ -7,6 +8,8 @@ import { VirtuosoMockContext } from 'react-virtuoso'
 import { beforeEach, expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { WorkbenchContext, type Workbench } from '../../contributions/index.ts'
+import { externalFileSource } from '../documents/documentSource.ts'
+import { readFileDraft, saveFileDraft } from '../files/fileDrafts.ts'
 import { ProjectArtifacts } from './ArtifactsPanel.tsx'
 import { openTargetOf } from './panelTargets.ts'
 
@@ -188,10 +191,28 @@ test('a look is tried without changing anything, follows the agent meanwhile, an
   expect(calls).toEqual([{ sessionId: 'chat', artifactId: 'Menu', expectedDigest: current, color: '#ab493f' }])
 })
 
+test('unsaved text of files outside goes with its session alone', async () => {
+  const [gone, left] = ['chat', 'chat2'].map((sessionId) =>
+    externalFileSource(sessionId, { fileId: 'f', name: 'a.txt' }),
+  )
+  for (const source of [gone!, left!])
+    await saveFileDraft(source, { content: 'mine', encoding: { name: 'utf-8', bom: false }, digest })
+  bridge.play({
+    kind: 'session-state',
+    sessionId: 'chat',
+    payload: { previous: 'idle', state: 'closed', pendingApproval: false, title: '' },
+  })
+  await waitFor(async () => expect(await readFileDraft(gone!)).toBeUndefined())
+  expect(await readFileDraft(left!)).toBeDefined()
+})
+
 test('what may only be read offers no changes, and what is gone leads back to the list', async () => {
   const none = { edit: false, delete: false, moveToProject: false, returnToSession: false, categorize: false }
   bridge.answer({
-    'artifacts:compose': ({ artifactId }) => ({ artifact: itemOf(artifactId, { actions: none }), html: '<p>Text' }),
+    'artifacts:compose': ({ artifactId, projectId }) => {
+      const owner = { kind: 'project', projectId: 'shop', sessionId: 'chat' } as const
+      return { artifact: itemOf(artifactId, { owner, actions: projectId ? actions : none }), html: '<p>Text' }
+    },
   })
   const user = show()
   await user.click(await screen.findByText('Menu'))
@@ -200,12 +221,15 @@ test('what may only be read offers no changes, and what is gone leads back to th
   await user.click(screen.getByRole('button', { name: 'Artifact menu' }))
   const entries = within(await screen.findByRole('menu')).getAllByRole('menuitem')
   expect(entries.map((entry) => entry.textContent)).toEqual(['Save look as a design', 'All artifacts of the folder…'])
+  await user.keyboard('{Escape}')
+  await user.click(screen.getByRole('button', { name: 'Open it in the project' }))
+  await screen.findByRole('button', { name: 'Change the look' })
+
   bridge.answer({
     'artifacts:compose': () => {
       throw localizedError('No such artifact', 'artifactFailures.noArtifact')
     },
   })
-  await user.keyboard('{Escape}')
   act(() => bridge.play({ kind: 'artifacts-changed', payload: {} }))
   await screen.findByRole('navigation', { name: 'Artifacts' })
 })

@@ -5,6 +5,7 @@ import { invoke } from '../../ipc/index.ts'
 import type { FileSource, ReadingOptions } from '../files/fileSource.ts'
 import { followLibrary } from './libraries.ts'
 import type { WorkbookSource } from './workbook.ts'
+import { externalOwner } from './externalOwner.ts'
 
 /** Where a document is read and written, whatever it is. */
 export interface DocumentSource extends FileSource, WorkbookSource {
@@ -46,7 +47,7 @@ export function externalFileSource(
   const place = { sessionId, fileId }
   const readBinary = async () => ({ ...(await invoke('externalFile:readBinary', place)), path: name })
   return {
-    owner: `external:${sessionId}:${fileId}`,
+    owner: externalOwner(sessionId, fileId),
     path: name,
     read: () => invoke('externalFile:read', place),
     readBinary,

@@ -48,4 +48,9 @@ export async function deleteFileDraftsOf(sessionId: string): Promise<void> {
   await (await open()).delete('drafts', draftsOf(sessionId))
 }
 
+/** Of all owners whose names begin like this. */
+export async function deleteFileDraftsBelow(prefix: string): Promise<void> {
+  await (await open()).delete('drafts', IDBKeyRange.bound([prefix], [`${prefix}\uffff`]))
+}
+
 const draftsOf = (sessionId: string) => IDBKeyRange.bound([sessionId], [sessionId, []])
