@@ -115,6 +115,9 @@ export function ArtifactList({ view, library, onOpen }: ArtifactListProps) {
   return (
     <div ref={page} className="flex h-full flex-col">
       <header className="flex h-9 shrink-0 items-center justify-end gap-1 px-2 pointer-coarse:h-12">
+        <h2 tabIndex={-1} className="sr-only">
+          {t('artifacts.name')}
+        </h2>
         <IconButton
           icon={FolderPlus}
           label={t('deliverables.newGroup')}
