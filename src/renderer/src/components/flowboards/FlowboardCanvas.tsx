@@ -16,7 +16,7 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import { createEmptyDiagram, setViewport } from '../../../../shared/flowboards/diagram.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { dismissToast, pushToast, tellFailure, useStore } from '../../store/index.ts'
+import { dismissToast, pushToast, Store, tellFailure, useStore } from '../../store/index.ts'
 import {
   Button,
   cn,
@@ -64,6 +64,9 @@ const GRID_VARIANTS = {
   cross: BackgroundVariant.Cross,
 }
 
+/** The same for every board, until the page closes. */
+const canvasSettings = new Store<CanvasSettings>({ grid: 'dots', spacing: 20 })
+
 export function FlowboardCanvas(props: FlowboardCanvasProps) {
   const [drawing] = useState(() => new Drawing(props.board))
   return (
@@ -87,7 +90,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
   const edges = useMemo(() => items.listEdges(diagram, selection), [items, diagram, selection])
   const isFar = useViewportStore(({ transform }) => transform[2] < FAR_ZOOM)
   const [mode, setMode] = useState<CanvasMode>('select')
-  const [settings, setSettings] = useState<CanvasSettings>({ grid: 'dots', spacing: 20 })
+  const settings = useStore(canvasSettings)
   const [showsShortcuts, setShowsShortcuts] = useState(false)
   const [template, setTemplate] = useState<string>()
   // A board opens with all of it in view.
@@ -160,7 +163,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
     onConnect: (source, target) => drawing.connect({ source, target, sourceHandle: null, targetHandle: null }),
     onSelectAll: drawing.selectAll,
     settings,
-    onSettings: setSettings,
+    onSettings: canvasSettings.set,
   }
   const canvas = (
     <div

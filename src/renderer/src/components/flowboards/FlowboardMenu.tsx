@@ -1,5 +1,5 @@
 import { ClipboardPaste, Copy, CopyPlus, LayoutTemplate, SquareDashedMousePointer, Trash2 } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import {
@@ -37,8 +37,12 @@ export function FlowboardMenu({ children, onTemplate }: FlowboardMenuProps) {
   const drawing = useDrawing()
   const cut = useStore(clipboard)
   const [target, setTarget] = useState<Target>({ kind: 'canvas' })
-  const open = (element: Element) => {
-    const found = findTarget(element)
+  const pressed = useRef<Element>(null)
+  const press = (event: { target: EventTarget }) => {
+    pressed.current = event.target as Element
+  }
+  const open = () => {
+    const found = findTarget(pressed.current!)
     setTarget(found)
     const { nodes, edges } = drawing.selection.getState()
     // Within a selection of several, the menu is for all of them.
@@ -46,8 +50,17 @@ export function FlowboardMenu({ children, onTemplate }: FlowboardMenuProps) {
     if (found.kind === 'edge' && !edges.has(found.id)) drawing.select([], [found.id])
   }
   return (
-    <ContextMenu>
-      <ContextMenuTrigger asChild onContextMenuCapture={(event) => open(event.target as Element)}>
+    <ContextMenu onOpenChange={(isOpen) => isOpen && open()}>
+      {/* A long press opens it without an event of its own where the system knows none. */}
+      <ContextMenuTrigger
+        asChild
+        onPointerDownCapture={press}
+        onContextMenuCapture={press}
+        // Lifting the finger after a long press would choose what has opened below it.
+        onTouchEndCapture={(event) => {
+          if (event.currentTarget.dataset['state'] === 'open') event.preventDefault()
+        }}
+      >
         {children}
       </ContextMenuTrigger>
       <ContextMenuContent>

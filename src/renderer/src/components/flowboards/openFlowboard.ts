@@ -2,7 +2,7 @@ import type { FlowboardDiagram, ProjectFlowboard } from '@loomdesk/ipc/areas/flo
 import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
 import { type FlowboardConflict, joinDiagrams } from '../../../../shared/flowboards/joinDiagrams.ts'
 import { invoke, onEvent, onReconnect } from '../../ipc/index.ts'
-import { isEqual, newId, Store, storePerKey } from '../../store/index.ts'
+import { isEqual, newId, onReturn, Store, storePerKey } from '../../store/index.ts'
 import { readProjectAccessFailure } from '../projects/index.ts'
 import { BoardHistory } from './boardHistory.ts'
 
@@ -126,6 +126,8 @@ export class OpenFlowboard {
     this.#isShown = true
     const stops = [
       onReconnect(this.reload),
+      // Another process on the same data tells nothing of what is drawn there.
+      onReturn(this.reload),
       onEvent((event) => {
         if (event.kind !== 'flowboard-updated') return
         const { projectId, flowboardId, change, clientMutationId } = event.payload
@@ -154,7 +156,7 @@ export class OpenFlowboard {
 
   #show(diagram: FlowboardDiagram): void {
     this.#setUnsaved(true)
-    this.#change({ diagram, isChangedByAgent: false })
+    this.#change({ diagram })
     clearTimeout(this.#timer)
     this.#timer = setTimeout(() => void this.flush(), SAVE_DELAY_MS)
   }
@@ -231,6 +233,7 @@ export class OpenFlowboard {
   async #save(): Promise<void> {
     const { diagram } = this.#state.getState()
     if (!this.#confirmed || !diagram) return
+    this.#change({ isChangedByAgent: false })
     const clientMutationId = newId()
     this.#ownMutations.add(clientMutationId)
     const { revision: baseRevision } = this.#confirmed
