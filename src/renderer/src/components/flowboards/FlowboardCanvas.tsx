@@ -202,6 +202,8 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
           panOnDrag={mode === 'pan' || PAN_BUTTONS}
           panOnScroll
           autoPanSpeed={6}
+          // With any, a box falls behind the pointer by the first movement.
+          nodeDragThreshold={0}
           zoomOnDoubleClick={false}
           // Undo has to know of it.
           deleteKeyCode={null}
@@ -294,7 +296,7 @@ function connectToBody(drawing: Drawing, event: MouseEvent | TouchEvent, state: 
 
 function nameFile(title: string, extension: string): string {
   const name = title
-    .replaceAll(/[\\/:*?"<>|\p{Cc}]+/gu, ' ')
+    .replaceAll(/[\s\\/:*?"<>|\p{Cc}]+/gu, ' ')
     .trim()
     .slice(0, 80)
   return `${name || 'flowboard'}.${extension}`

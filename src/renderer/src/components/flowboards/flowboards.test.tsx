@@ -1,9 +1,12 @@
-import { render, screen } from '@testing-library/react'
+import { act, fireEvent, render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { useRef } from 'react'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { apply, board, set } from '../../../../shared/flowboards/board.fixture.ts'
+import { Drawing, DrawingContext } from './drawing.ts'
 import { FlowboardInspector, type FlowboardInspectorProps } from './FlowboardInspector.tsx'
+import { FlowboardMenu } from './FlowboardMenu.tsx'
+import { flowboardOf } from './openFlowboard.ts'
 import { type BoardActions, useBoardShortcuts } from './useBoardShortcuts.ts'
 
 function Board(actions: BoardActions) {
@@ -43,6 +46,29 @@ test('the shortcuts belong to the board, but not to the labels that people write
   unmount()
   await user.keyboard('{Control>}z{/Control}')
   expect(done).toHaveLength(10)
+})
+
+test('a long press on a box offers what can be done with it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const drawing = new Drawing(flowboardOf('p', 'pressed'))
+  render(
+    <DrawingContext value={drawing}>
+      <FlowboardMenu onTemplate={() => {}}>
+        <div>
+          <div className="react-flow__node" data-box="a">
+            Box
+          </div>
+        </div>
+      </FlowboardMenu>
+    </DrawingContext>,
+  )
+  fireEvent.pointerDown(screen.getByText('Box'), { pointerType: 'touch' })
+  act(() => vi.runAllTimers())
+  expect(screen.getAllByRole('menuitem').map(({ textContent }) => textContent)).toContainEqual(
+    expect.stringContaining('Delete'),
+  )
+  expect([...drawing.selection.getState().nodes]).toEqual(['a'])
 })
 
 function inspect(props: Partial<FlowboardInspectorProps>) {

@@ -296,7 +296,7 @@ const es: typeof en = {
     position: 'Posición',
     fill: 'Relleno',
     line: 'Línea',
-    textColor: 'Color del texto',
+    textColor: 'Letra',
     resetColor: 'Volver al color del tema',
     toFront: 'Traer al frente',
     toBack: 'Enviar al fondo',
