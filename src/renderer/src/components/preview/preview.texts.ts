@@ -42,12 +42,12 @@ const en = {
     invalidInput: 'Arguments and environment have to be JSON: {{detail}}',
     actionRun: 'Running the project',
     question: 'Run the project?',
-    ran: 'Ran the project',
+    ran: 'ran the project',
     actionList: 'Looking how the project is started',
-    listed: 'Looked how the project is started',
+    listed: 'looked how the project is started',
     actionRevoke: 'Signing out of the previews',
     questionRevoke: 'Sign out of the previews of this project?',
-    revoked: 'Signed out of the previews',
+    revoked: 'signed out of the previews',
   },
 }
 
@@ -95,12 +95,12 @@ const es: typeof en = {
     invalidInput: 'Los argumentos y el entorno tienen que ser JSON: {{detail}}',
     actionRun: 'Ejecutando el proyecto',
     question: '¿Ejecutar el proyecto?',
-    ran: 'Proyecto ejecutado',
+    ran: 'ejecutó el proyecto',
     actionList: 'Mirando cómo se arranca el proyecto',
-    listed: 'Ha mirado cómo se arranca el proyecto',
+    listed: 'miró cómo se arranca el proyecto',
     actionRevoke: 'Cerrando la sesión en las vistas previas',
     questionRevoke: '¿Cerrar la sesión en las vistas previas de este proyecto?',
-    revoked: 'Sesión cerrada en las vistas previas',
+    revoked: 'cerró la sesión en las vistas previas',
   },
 }
 
