@@ -1,6 +1,7 @@
 import {
   type AgentJob,
   BackgroundJobDispatcher,
+  type BackgroundJobRecord,
   BackgroundJobService,
   backgroundJobSummary,
   createJobExecutors,
@@ -59,13 +60,10 @@ export function openJobs({ sessions, approvals, artifactStore, listSecrets, reso
     const ending = chosen ?? job.completionMode
     return startBackgroundJob(jobs, resolveRemoteHost, { ...job, sessionId, completionMode: ending })
   }
-  const executors = createJobExecutors({
-    jobs,
-    artifactStore,
-    logger,
-    startJob,
-    onEndRead: (job) => notices.markSent(job.sessionId, [`background-job:${job.jobId}`]),
-  })
+  /** The agent learns of the job's end from a tool, and need not be told again. */
+  const onEndRead = ({ jobId, sessionId }: BackgroundJobRecord) =>
+    notices.markSent(sessionId, [`background-job:${jobId}`])
+  const executors = createJobExecutors({ jobs, artifactStore, logger, startJob, onEndRead })
 
   let cleaning: NodeJS.Timeout | undefined
   const cleanUp = () => {
@@ -104,6 +102,7 @@ export function openJobs({ sessions, approvals, artifactStore, listSecrets, reso
   return {
     service: jobs,
     notices,
+    onEndRead,
     settings: [completionMode],
     channels,
     sessionModule,

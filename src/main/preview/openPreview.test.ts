@@ -10,13 +10,14 @@ import { StandInView, standInViews } from '../../../test/support/standInView.ts'
 import { openTeam } from '../../../test/support/team.ts'
 
 async function openProjectWorld() {
-  const view = new StandInView()
-  const cleared: string[] = []
-  const pages = [view]
+  const pages: StandInView[] = []
   const views = {
-    ...standInViews(view),
-    open: async () => pages.pop() ?? new StandInView(),
-    clear: async (partition: string) => void cleared.push(partition),
+    ...standInViews(new StandInView()),
+    open: async () => {
+      const page = new StandInView()
+      pages.push(page)
+      return page
+    },
   }
   const stores: ToolArtifactStore[] = []
   const world = await openAgentWorld(
@@ -49,7 +50,7 @@ async function openProjectWorld() {
     })
     return Object.fromEntries(await Promise.all(files)) as Record<string, unknown>
   }
-  return { ...world, view, cleared, projectId, sessionId, change, readEvidence }
+  return { ...world, pages, projectId, sessionId, change, readEvidence }
 }
 
 /** A server that says what stands in the copy in which it runs. */
@@ -92,24 +93,27 @@ test('the recipes of a project are kept, and one that is damaged hides no other'
 })
 
 test('an agent runs the project by its recipe, and the person is asked about its command alone', async () => {
-  const { change, server, project, sessionId, ask, asked, events, invoke, view } = await openProjectWorld()
+  const { change, server, project, sessionId, ask, asked, events, invoke, pages } = await openProjectWorld()
   writeFileSync(join(project, 'server.cjs'), SERVER)
   writeFileSync(join(project, 'heading.txt'), 'New')
   await change({ action: 'save', name: 'web', recipe })
   await change({ action: 'save', name: 'bad', recipe: { ...recipe, name: 'bad', command: 'git', args: ['push'] } })
+  await change({ action: 'save', name: 'broken', recipe: { ...recipe, name: 'broken', args: ['server.cjs/none'] } })
   server.play([
     { call: 'tool_search', input: { name: 'preview_run', load: true } },
     run({ recipeName: 'none' }),
     run({ recipeName: 'bad' }),
     run({ browserProfile: 'authenticated-opt-in' }),
+    run({ recipeName: 'broken' }),
     run({ verify: { enabled: false } }),
     run({}),
     'It runs.',
+    'Bye.',
   ])
   await invoke('session:setMode', { sessionId, mode: 'auto' })
   const turn = ask(sessionId, 'show it')
   const requests = () => events.filter(({ kind }) => kind === 'approval-requested')
-  for (const index of [0, 1, 2]) {
+  for (const index of [0, 1, 2, 3]) {
     await expect.poll(() => requests().length).toBeGreaterThan(index)
     const { payload } = requests()[index] as { payload: { approvalId: string } }
     expect(JSON.stringify(payload)).toContain('server.cjs')
@@ -117,9 +121,15 @@ test('an agent runs the project by its recipe, and the person is asked about its
   }
   await turn
   const told = JSON.stringify(asked().at(-1)?.body.messages)
-  expect(told).toMatch(/no preview recipe.*The user can allow that.*runtimeId.*already exists for session/s)
-  const [{ url }] = view.list('Page.navigate') as [{ url: string }]
+  expect(told).toMatch(
+    /no preview recipe.*The user can allow that.*exitCode: 1.*runtimeId.*already exists for session/s,
+  )
+  const [{ url }] = pages.flatMap((page) => page.list('Page.navigate')) as [{ url: string }]
   expect(url).toMatch(/^http:\/\/localhost:241/)
+
+  // The tool has told how the server that failed has ended.
+  await ask(sessionId, 'Thanks')
+  expect(JSON.stringify(asked().at(-1)?.body)).not.toContain('Background results')
 })
 
 test('a verification leaves its evidence and the page of the person, and nothing else', async () => {
@@ -130,13 +140,13 @@ test('a verification leaves its evidence and the page of the person, and nothing
   const load = { call: 'tool_search', input: { name: 'preview_run', load: true } }
   server.play([load, run({ verify: { enabled: false } }), run({}), 'It works.', 'Bye.'])
   await invoke('browser:navigate', { sessionId, url: 'https://shop.example/' })
-  const { tabs } = await invoke('browser:tabList', { sessionId })
+  const tabs = await invoke('browser:tabList', { sessionId })
 
   await ask(sessionId, '/verify the heading')
   expect(JSON.stringify(asked().at(-1)?.body.messages)).toMatch(/requires verify.enabled=true.*screenshot.png.*art_/s)
   const jobs = await invoke('backgroundJob:list', { sessionId })
   expect(jobs).toMatchObject([{ name: 'preview:web', status: 'cancelled' }])
-  expect(await invoke('browser:tabList', { sessionId })).toEqual({ tabs })
+  expect(await invoke('browser:tabList', { sessionId })).toEqual(tabs)
   const evidence = await readEvidence()
   expect(evidence).toEqual({
     'steps.json': expect.arrayContaining(['preview.screenshot']),

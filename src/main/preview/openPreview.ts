@@ -12,7 +12,7 @@ import { describePreviewTools } from './previewTools.ts'
 
 interface Needs extends Pick<ServiceBase, 'config' | 'log' | 'now' | 'onEvent'> {
   sessions: Pick<SessionManager, 'access' | 'resolveFolder' | 'store'>
-  jobs: Pick<ReturnType<typeof openJobs>, 'service'>
+  jobs: Pick<ReturnType<typeof openJobs>, 'onEndRead' | 'service'>
   artifactStore: ToolArtifactStore
   /** Without a window there are no previews, but their settings. */
   pages?: BrowserManager
@@ -26,6 +26,7 @@ export function openPreview({ sessions, jobs, artifactStore, pages, config, log,
     pages &&
     new PreviewService({
       jobs: jobs.service,
+      onEndRead: jobs.onEndRead,
       browser: pages,
       artifactStore,
       getPolicy,

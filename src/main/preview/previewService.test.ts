@@ -38,6 +38,7 @@ function openWorld() {
       },
       getPolicy: () => ({ projectRoot }),
       isAuthenticatedAllowed: () => false,
+      onEndRead() {},
       artifactStore: new ToolArtifactStore({
         files: new SessionFiles(useFolder()),
         listSecrets: () => [],
@@ -83,12 +84,15 @@ test('a server is found wherever it listens, and the next one gets its port once
   expect(() => service.requireRuntime('s')).toThrow('No preview runtime exists')
 })
 
-test('a server that a killed application has left makes room for the next one', async () => {
+test('a server that a killed application has left makes room for the next one, and that of a running one stays', async () => {
   const { jobs, open } = openWorld()
+  const metadata = { port: 1, owner: { pid: process.ppid } }
+  const other = jobs.start({ sessionId: 's', name: 'preview:web', process: { command: 'sleep 600' }, metadata })
   const { port, job } = await open().start(describe(web))
   const next = await open().start(describe({ readiness: {}, port }))
   expect(next.port).toBe(port)
-  expect(jobs.getForSession(job.jobId, 's').status).toBe('cancelled')
+  const [left, kept] = [job, other].map(({ jobId }) => jobs.getForSession(jobId, 's').status)
+  expect([left, kept]).toEqual(['cancelled', 'running'])
 })
 
 test.each([

@@ -7,8 +7,10 @@ import {
   type ToolArtifactStore,
   writeVerificationArtifact,
 } from '@loomdesk/engine-core'
+import { getCurrentProcessIdentity, isProcessOwnerAlive } from '@loomdesk/engine-shared/storage'
 import type { PreviewBrowserProfile, PreviewRecipe } from '@loomdesk/ipc/areas/preview'
 import { PREVIEW_PORT_PLACEHOLDER } from '@loomdesk/ipc/constants/preview'
+import { z } from 'zod'
 import type { BrowserManager } from '../browser/index.ts'
 import { isJobActive } from '../jobs/index.ts'
 import { answersWell, findPort, isPortFree } from './ports.ts'
@@ -69,6 +71,8 @@ interface Needs {
   /** A preview runs where the session works, which may be a copy of the project. */
   getPolicy(sessionId: string): PreviewPolicy
   isAuthenticatedAllowed(projectId: string): boolean
+  /** The failure of a start tells the agent of its job. */
+  onEndRead(job: BackgroundJobRecord): void
   now(): number
 }
 
@@ -161,9 +165,10 @@ export class PreviewService {
   async endLeftServers(): Promise<void> {
     const { jobs } = this.#needs
     const known = new Set([...this.#runs.values()].map(({ jobId }) => jobId))
-    const left = jobs.store
-      .listAll(false)
-      .filter(({ jobId, name, metadata }) => name.startsWith(JOB_PREFIX) && metadata?.['port'] && !known.has(jobId))
+    const left = jobs.store.listAll(false).filter(({ jobId, name, metadata }) => {
+      const isPreview = name.startsWith(JOB_PREFIX) && metadata?.['port'] !== undefined
+      return isPreview && !known.has(jobId) && !isOwnedByOther(metadata['owner'])
+    })
     await Promise.all(left.map(({ jobId, sessionId }) => jobs.cancelForSession(jobId, sessionId)))
   }
 
@@ -252,7 +257,13 @@ export class PreviewService {
         ...Object.fromEntries(Object.entries(recipe.env).map(([name, value]) => [name, fillIn(value, port)])),
       },
       // A verification run reads the logs of its own jobs alone.
-      metadata: { projectId, recipeVersion: recipe.version, port, ...(verificationRunId && { verificationRunId }) },
+      metadata: {
+        projectId,
+        recipeVersion: recipe.version,
+        port,
+        owner: { pid: process.pid, processIdentity: getCurrentProcessIdentity() },
+        ...(verificationRunId && { verificationRunId }),
+      },
       keepsInputOpen: true,
       // The agent that verifies sees its end.
       ...(verificationRunId && { completionMode: 'notify' as const }),
@@ -335,9 +346,9 @@ export class PreviewService {
   }
 
   async #cleanUp({ sessionId, verificationRunId }: PreviewStart, { jobId, port }: Run, error: unknown): Promise<void> {
-    const { browser, jobs } = this.#needs
+    const { browser, jobs, onEndRead } = this.#needs
     const results = await Promise.allSettled([
-      jobId === undefined ? undefined : jobs.cancelForSession(jobId, sessionId),
+      jobId === undefined ? undefined : jobs.cancelForSession(jobId, sessionId).then(onEndRead),
       browser.releasePreviewProfile(sessionId),
     ])
     const failures = results.flatMap((result) => (result.status === 'rejected' ? [result.reason as unknown] : []))
@@ -357,6 +368,14 @@ export class PreviewService {
       `Preview process stopped before readiness (jobId: ${jobId}, status: ${status}, exitCode: ${exitCode}). ${INSPECT}`,
     )
   }
+}
+
+const JobOwner = z.object({ pid: z.number(), processIdentity: z.string().optional() })
+
+/** Two applications may share their data. */
+function isOwnedByOther(value: unknown): boolean {
+  const { data: owner } = JobOwner.safeParse(value)
+  return owner !== undefined && owner.pid !== process.pid && isProcessOwnerAlive(owner)
 }
 
 const DEFAULT_READINESS_MS = 30_000
