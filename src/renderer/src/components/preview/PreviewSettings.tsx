@@ -25,7 +25,7 @@ import {
 import { DisclosureButton } from '../ui/Collapsible.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { SettingRow } from '../ui/SettingRow.tsx'
-import { emptyForm, namesPort, type RecipeForm, toForm, toRecipe } from './recipeForm.ts'
+import { emptyForm, findMistake, namesPort, type RecipeForm, toForm, toRecipe } from './recipeForm.ts'
 
 /** How the project of the open session is started, so that agents can show it. */
 export function PreviewSettings() {
@@ -71,6 +71,8 @@ export function ProjectPreviews({ sessionId, projectId }: { sessionId: string; p
   }
   const save = async () => {
     const isSaved = await apply((form) => {
+      const mistake = findMistake(form)
+      if (mistake) throw new Error(t(mistake))
       const recipe = readRecipe(form, (detail) => t('preview.invalidInput', { detail }))
       return { action: 'save', name: recipe.name, recipe }
     })
@@ -124,6 +126,7 @@ export function ProjectPreviews({ sessionId, projectId }: { sessionId: string; p
           </Button>
         </div>
       )}
+      {error !== undefined && <InlineError>{error}</InlineError>}
       <SettingRow label={t('preview.consent')} hint={t('preview.consentHint')}>
         <Switch
           aria-label={t('preview.consent')}
@@ -138,7 +141,6 @@ export function ProjectPreviews({ sessionId, projectId }: { sessionId: string; p
         </Button>
         <output className="text-secondary text-muted empty:hidden">{notice && t(notice)}</output>
       </div>
-      {error !== undefined && <InlineError>{error}</InlineError>}
       <ConfirmModal
         open={removed !== undefined}
         destructive

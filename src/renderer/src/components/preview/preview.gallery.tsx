@@ -1,5 +1,6 @@
 import type { PreviewRecipe, PreviewSettings as Settings } from '@loomdesk/ipc/areas/preview'
 import type { Gallery } from '../../gallery/gallery.ts'
+import { SectionCard } from '../ui/SectionCard.tsx'
 import { PreviewSettings, ProjectPreviews } from './PreviewSettings.tsx'
 
 const recipe: Omit<PreviewRecipe, 'command' | 'name'> = { version: 1, cleanup: 'stop-job', args: [], env: {} }
@@ -7,7 +8,11 @@ const recipe: Omit<PreviewRecipe, 'command' | 'name'> = { version: 1, cleanup: '
 export default {
   title: 'Previews of a project',
   examples: {
-    'With recipes': <ProjectPreviews sessionId="s" projectId="shop" />,
+    'With recipes': (
+      <SectionCard title="Preview">
+        <ProjectPreviews sessionId="s" projectId="shop" />
+      </SectionCard>
+    ),
     'Without a project': <PreviewSettings />,
   },
   answers: {

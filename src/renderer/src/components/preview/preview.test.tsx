@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { ProjectPreviews } from './PreviewSettings.tsx'
 
-test('a name and a command are enough, and what is no JSON is sent nowhere', async () => {
+test('a name and a command are enough, and what cannot be right is sent nowhere', async () => {
   const sent: object[] = []
   const recipe: PreviewRecipe = {
     version: 1,
@@ -33,9 +33,13 @@ test('a name and a command are enough, and what is no JSON is sent nowhere', asy
   await user.type(args, 'x')
   await user.click(screen.getByRole('button', { name: 'Save' }))
   await screen.findByText(/have to be JSON/)
+  await user.type(args, '{Backspace}')
+  await user.click(screen.getByRole('radio', { name: 'Always the same' }))
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  await screen.findByText(/A port is a number/)
   expect(sent).toEqual([])
 
-  await user.type(args, '{Backspace}')
+  await user.click(screen.getByRole('radio', { name: 'Any free one' }))
   await user.dblClick(screen.getByRole('button', { name: 'Save' }))
   await screen.findByText('Saved.')
   const saved = { action: 'save', name: 'web', recipe: { ...recipe, readiness: { urlPath: '/' } } }

@@ -49,10 +49,25 @@ export function toForm({ name, command, args, env, cwd, port, portRange, readine
   }
 }
 
+/** What cannot be right of the ports, the path and the wait, as the key of a text. */
+export function findMistake(
+  form: RecipeForm,
+): 'preview.wrongPath' | 'preview.wrongPort' | 'preview.wrongWait' | undefined {
+  const { portMode, port, from, to } = form
+  const ports = { auto: [], fixed: [port], range: [from, to] }[portMode]
+  if (!ports.every(isPort) || (portMode === 'range' && Number(from) > Number(to))) return 'preview.wrongPort'
+  if (!/^(\/|$)/.test(form.urlPath.trim())) return 'preview.wrongPath'
+  return /^(0*[1-9]\d*)?$/.test(form.timeoutMs.trim()) ? undefined : 'preview.wrongWait'
+}
+
+function isPort(text: string): boolean {
+  return /^\d+$/.test(text.trim()) && Number(text) >= 1 && Number(text) <= 65_535
+}
+
 /** Fails for arguments and an environment that are no JSON. All else is checked where it is stored. */
 export function toRecipe(form: RecipeForm): { name: string } & Record<string, unknown> {
-  const { portMode, port, from, to, timeoutMs } = form
-  const [cwd, urlPath] = [form.cwd.trim(), form.urlPath.trim()]
+  const { portMode, port, from, to } = form
+  const [cwd, urlPath, timeoutMs] = [form.cwd.trim(), form.urlPath.trim(), form.timeoutMs.trim()]
   return {
     version: 1,
     cleanup: 'stop-job',
