@@ -228,7 +228,10 @@ export class PreviewService {
     const message = `Preview runtime already exists for session ${sessionId}`
     if (!run.runtime || jobId === undefined) throw new Error(message)
     if (!isJobActive(this.#needs.jobs.getForSession(jobId, sessionId))) return
-    throw new Error(`${message}. Use it, or end its job ${jobId} with cancel_background_job first.`)
+    const { port } = run.runtime
+    throw new Error(
+      `${message}. Use it at http://localhost:${port}/, or end its job ${jobId} with cancel_background_job first.`,
+    )
   }
 
   async #start(
