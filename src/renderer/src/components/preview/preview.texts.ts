@@ -82,7 +82,7 @@ const es: typeof en = {
     port: 'Puerto',
     from: 'Primer puerto',
     to: 'Último puerto',
-    ports: { auto: 'Cualquiera libre', fixed: 'Siempre el mismo', range: 'De un rango' },
+    ports: { auto: 'Uno libre', fixed: 'Siempre el mismo', range: 'De un rango' },
     path: 'Página que muestra que está listo',
     pathHint: 'Sin ella, nadie espera al servidor.',
     wait: 'Espera máxima',
