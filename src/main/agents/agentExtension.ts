@@ -10,6 +10,7 @@ interface Needs {
 
 const DELEGATION = `# Other agents
 - Launch as many subagents as the work needs: parts that do not depend on each other run side by side.
+- When one comes to its end, check what it did and update its plan item yourself.
 - The user's own profiles are tools named \`subagent_…\`, which tool_search finds. Do not use configured profiles unless the user or the plan names one.`
 
 const NO_DELEGATION = `# Other agents
@@ -23,7 +24,12 @@ export function createAgentExtension({ getSession, mayDelegate }: Needs): Sessio
       const isSubAgent = parseSubSessionId(session?.sessionId ?? '') !== null
       api.registerRule({
         id: 'agents',
-        content: () => (isSubAgent ? SUB_AGENT_RULE : mayDelegate() ? DELEGATION : NO_DELEGATION),
+        content() {
+          if (isSubAgent) return SUB_AGENT_RULE
+          // Whoever coordinates the agents says how.
+          if (getSession().ultraMode) return ''
+          return mayDelegate() ? DELEGATION : NO_DELEGATION
+        },
       })
     },
     hooks: {

@@ -116,7 +116,7 @@ export function openAgents(needs: Needs) {
   /** The list of sessions shows it. */
   function followWork(sessionId: string, known: readonly AgentTask[]): void {
     const record = sessions.store.rawRecord(sessionId)
-    const agentsAtWork = known.some((task) => task.background && isLive(task)) || undefined
+    const agentsAtWork = known.some((task) => isLive(task) && isBesideTurns(task)) || undefined
     if (!record || record.agentsAtWork === agentsAtWork) return
     sessions.changes.update(sessionId, ({ updatedAt }) => ({ agentsAtWork, updatedAt }))
   }
@@ -198,5 +198,8 @@ export function openAgents(needs: Needs) {
 }
 
 const toNotice = (task: AgentTask) => ({ eventId: eventOf(task), at: task.endedAt ?? 0, message: describeEnd(task) })
+
+/** No turn waits for what the application has started. */
+const isBesideTurns = ({ background, toolCallId }: AgentTask) => background || toolCallId === undefined
 
 const eventOf = ({ taskId }: AgentTask) => `agent:${taskId}`

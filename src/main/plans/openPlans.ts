@@ -169,6 +169,8 @@ export function openPlans(needs: Needs) {
   return {
     store,
     goOn: (sessionId: string) => continuation.goOn(sessionId),
+    /** Lets the plan go on by itself until something stops it. */
+    begin: (sessionId: string) => void continuation.setMode(sessionId, { mode: 'auto' }),
     announceSoon: (sessionId: string) => views.announceSoon(sessionId),
     readAuto: own.readAuto,
     requireStart: (sessionId: string) => continuation.requireStart(sessionId),

@@ -37,8 +37,9 @@ export class IdleEngines {
     // They must not look as if they ran for ever.
     await Promise.all(endOrphanedTurns(this.#needs).map((sessionId) => turnRest.recordCut(sessionId)))
     let released = 0
-    for (const { id, updatedAt } of store.records()) {
-      if (now() - updatedAt < IDLE_ENGINE_MS) continue
+    for (const { id, updatedAt, ultraMode } of store.records()) {
+      // Without its engine, no other agents could work for it.
+      if (ultraMode || now() - updatedAt < IDLE_ENGINE_MS) continue
       try {
         if (await this.release(id)) released++
       } catch (error) {

@@ -56,8 +56,11 @@ export class MessageDelivery {
    * the message.
    */
   async send(message: ChannelRequest<'session:send'>): Promise<void> {
-    if (normalizeUserInput(message.text) === '') throw new Error('A message needs a text.')
-    await this.#send(message)
+    const { sessionId } = message
+    let { text } = message
+    for (const module of this.#needs.modules) text = (await module.takeCommand?.(sessionId, text)) ?? text
+    if (normalizeUserInput(text) !== '') await this.#send({ ...message, text })
+    else if (text === message.text) throw new Error('A message needs a text.')
   }
 
   /** Lets the application itself begin a turn. It waits behind the running one, and behind what people have written. */

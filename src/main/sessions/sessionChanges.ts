@@ -78,6 +78,7 @@ export class SessionChanges {
       this.#needs.store.setSessionMetadata(sessionId, { planPreviousMode })
     }
     this.#needs.approvals.followMode(sessionId)
+    if (previous !== mode) for (const module of this.#needs.modules) module.onModeChanged?.(sessionId, previous)
   }
 
   /** For the approvals: the session waits for a person, or no longer does. */

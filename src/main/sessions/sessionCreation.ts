@@ -44,7 +44,7 @@ export class SessionCreation {
    */
   draft(input: CreateInput & { startedBy?: SessionStarter }): SessionRecord {
     const { config, now } = this.#needs
-    const { projectPath, projectId, kind, environmentId, title, spendLimitUsd, contextWindow } = input
+    const { projectPath, projectId, kind, environmentId, title, spendLimitUsd, contextWindow, ultraMode } = input
     // A relative path would mean another folder each time the application is started.
     if (!isAbsolute(projectPath))
       throw new Error(`The folder of a session needs an absolute path, not "${projectPath}".`)
@@ -69,6 +69,7 @@ export class SessionCreation {
       ...this.#inheritedEffort(model),
       spendLimitUsd,
       contextWindow,
+      ultraMode,
       spentUsd: 0,
       state: 'idle',
       pendingApproval: false,

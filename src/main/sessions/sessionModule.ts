@@ -6,7 +6,7 @@ import type {
   SessionToolFamily,
 } from '@loomdesk/engine-core'
 import type { CoreSessionEvent, ProviderMessage } from '@loomdesk/engine-shared'
-import type { ChannelRequest } from '@loomdesk/ipc'
+import type { ChannelRequest, SessionMode } from '@loomdesk/ipc'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import type { RequestEvent, StandInAnswer } from '../approvals/index.ts'
@@ -28,6 +28,11 @@ export interface SessionModule {
   recover?(): Promise<void>
   /** Runs around the writing of a new session, and throws when there cannot be one. */
   aroundAdd?(session: SessionRecord, add: () => void): void
+  /**
+   * Does what a command at the beginning of a person's message says, before anything else. Answers the rest of the message,
+   * or nothing when it is none of its commands.
+   */
+  takeCommand?(sessionId: string, text: string): Promise<string> | undefined
   /** Runs around the delivery of a message; the first module is the outermost. */
   aroundSend?(message: SessionMessage, deliver: () => Promise<void>): Promise<void>
   /** Throws when the session cannot take the message. Nothing has changed by then. */
@@ -37,6 +42,8 @@ export interface SessionModule {
    * fails, the turn goes on without it.
    */
   readNotes?(sessionId: string, isFromPerson: boolean): SessionNote | undefined | Promise<SessionNote | undefined>
+  /** The session has another mode from now on. */
+  onModeChanged?(sessionId: string, previous: SessionMode): void
   /** What has ended outside of any turn, for people: the conversation tells of it in lines of their own. */
   listNotices?(sessionId: string): readonly SessionNotice[]
   /** What follows the session's agents at work, or gives them rules and commands. */

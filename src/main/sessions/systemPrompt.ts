@@ -47,8 +47,7 @@ const AUTONOMY = `# Action-oriented & autonomous execution
 
 const PLAN = `# The plan
 - Plan work of several steps with \`plan_update\`, and keep that plan true while you work: a task is "in_progress" as soon as you begin it, and "done" only when it is.
-- Bugs that you find and do not mend at once become items of their own. Note the reason where you block or drop an item, or do it in another way.
-- When an agent that you have started comes to its end, check what it did and update its plan item yourself.`
+- Bugs that you find and do not mend at once become items of their own. Note the reason where you block or drop an item, or do it in another way.`
 
 const CARE = `# Working on the project
 - Read the code that you are about to change, and what uses it. Follow its style, its structure and the libraries it already has.

@@ -2,6 +2,7 @@ import { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { parseSubSessionId } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
 import type { PlanAuto, PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
@@ -9,6 +10,7 @@ import { agentsUseWorktrees, type PlanAssignment, ultraChannels } from '@loomdes
 import { isOpen, isWork } from '../../shared/plans/planGraph.ts'
 import { sessionPlanCostSummary } from '../../shared/plans/sessionPlanCost.ts'
 import type { openAgents } from '../agents/index.ts'
+import type { OpenFolder } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
 import { type openPlans, renderPlanDigest } from '../plans/index.ts'
 import type { World } from '../service/index.ts'
@@ -33,6 +35,7 @@ import {
   type UltraHost,
   UltraPlanCoordinator,
 } from './ultraPlanCoordinator.ts'
+import { writeUltraRules } from './ultraRules.ts'
 import { UltraSwitch } from './ultraSwitch.ts'
 import { extractUltraVerdictJson, isDispatchResult, type UltraVerdict } from './ultraVerdict.ts'
 
@@ -40,7 +43,7 @@ interface Needs extends World {
   agents: Pick<ReturnType<typeof openAgents>, 'runAgent'>
   plans: Pick<
     ReturnType<typeof openPlans>,
-    'announceSoon' | 'change' | 'getPlan' | 'goOn' | 'readAuto' | 'recordExecution' | 'requireStart'
+    'announceSoon' | 'begin' | 'change' | 'getPlan' | 'goOn' | 'readAuto' | 'recordExecution' | 'requireStart'
   >
   copies: ReturnType<typeof openWorktrees>['taskCopies']
 }
@@ -80,14 +83,19 @@ export function openUltra(needs: Needs) {
   }
 
   /** The repository of which agents get copies. Nothing where they work in the folder itself. */
-  const findCopied = async (folder: string) =>
-    config.get(agentsUseWorktrees) && (await copies.canIntegrate()) ? copies.findRepository(folder) : undefined
-
-  const isPaused = (sessionId: string) => {
-    const { archived, backgroundCompletionsPaused } = sessions.store.requireRecord(sessionId)
-    const { mode, stopping, lastStopReason } = plans.readAuto(sessionId)
-    return mode !== 'auto' || stopping || lastStopReason === 'user_stop' || archived || !!backgroundCompletionsPaused
+  const findCopied = async ({ projectPath, workspaceRoot }: SessionRecord) => {
+    if (!config.get(agentsUseWorktrees) || !(await copies.canIntegrate())) return undefined
+    const repository = await copies.findRepository(workspaceRoot)
+    // Copies are made of the project, and the session may have gone to another one.
+    return repository === (await copies.findRepository(projectPath)) ? repository : undefined
   }
+
+  const isStopped = (sessionId: string) => {
+    const { archived, backgroundCompletionsPaused } = sessions.store.requireRecord(sessionId)
+    const { stopping, lastStopReason } = plans.readAuto(sessionId)
+    return stopping || lastStopReason === 'user_stop' || archived || backgroundCompletionsPaused === true
+  }
+  const isPaused = (sessionId: string) => plans.readAuto(sessionId).mode !== 'auto' || isStopped(sessionId)
 
   const host: UltraHost = {
     readPlan: async (sessionId) => ({ items: readItems(sessionId) }),
@@ -166,10 +174,11 @@ export function openUltra(needs: Needs) {
       log.error({ err: error, sessionId, itemId }, 'A task of a plan has left something behind'),
     async prepareWorkspace(assignment, { id: itemId }) {
       const { sessionId, assignmentId } = assignment
-      const { projectPath, workspaceRoot } = sessions.store.requireRecord(sessionId)
+      const record = sessions.store.requireRecord(sessionId)
+      const { projectPath, workspaceRoot } = record
       const copy = readCopy(assignment)
-      if (copy && existsSync(copy.worktreePath)) return copy
-      const repository = await findCopied(workspaceRoot)
+      if (copy && (await copies.isOf(workspaceRoot, copy))) return copy
+      const repository = await findCopied(record)
       if (repository === undefined) return undefined
       return queue.run(repository, () => copies.create({ projectPath, workspaceRoot, sessionId, itemId, assignmentId }))
     },
@@ -213,7 +222,7 @@ export function openUltra(needs: Needs) {
     const { name, providerId, modelId, effort } = agent
     const stop = stops.get(sessionId) ?? new AbortController()
     stops.set(sessionId, stop)
-    const usesCopy = (await findCopied(record.workspaceRoot)) !== undefined
+    const usesCopy = (await findCopied(record)) !== undefined
     const end = await agents
       .runAgent(
         sessionId,
@@ -314,6 +323,26 @@ export function openUltra(needs: Needs) {
 
   const stopAgents = (sessionId: string) => stops.get(sessionId)?.abort()
   const sessionModule: SessionModule = {
+    takeCommand(sessionId, text) {
+      const [command] = /^\s*\/ultradesk(?!\S)/i.exec(text) ?? []
+      if (command === undefined) return undefined
+      return ultraSwitch.setUltraMode(sessionId, true).then(() => text.slice(command.length).trimStart())
+    },
+    onModeChanged(sessionId, previous) {
+      const { ultraMode } = sessions.store.get(sessionId) ?? {}
+      if (previous === 'plan' && ultraMode && !isStopped(sessionId)) plans.begin(sessionId)
+    },
+    extensions: (sessionId) => [
+      {
+        name: 'ultra',
+        setup(api, { session }) {
+          const isSubAgent = parseSubSessionId(session?.sessionId ?? '') !== null
+          const content = () =>
+            findRecord(sessionId)?.ultraMode && !isSubAgent ? writeUltraRules(listAgents(sessionId)) : ''
+          api.registerRule({ id: 'ultra', content })
+        },
+      },
+    ],
     preflight: ({ sessionId }) => void ultraSwitch.applyPending(sessionId),
     onTurnAtRest: (sessionId) => void ultraSwitch.applyPending(sessionId),
     isBusy: (sessionId) => coordinator.isWorking(sessionId),
@@ -323,6 +352,13 @@ export function openUltra(needs: Needs) {
   return {
     settings: [agentsUseWorktrees],
     sessionModule,
+    /** The session's own agent may work in all copies, and every other one in its own alone. */
+    opens: (_projectPath: string, workspaceRoot: string): OpenFolder[] =>
+      sessions.store
+        .records()
+        .filter((record) => record.workspaceRoot === workspaceRoot && record.ultraAssignments?.length)
+        .flatMap(({ id }) => readAssignments(id).filter(isOpenAssignment))
+        .flatMap(({ worktreePath }) => (worktreePath === undefined ? [] : { path: worktreePath, isWritable: true })),
     channels: serve(ultraChannels, {
       'session:setUltraMode': ({ sessionId, enabled }) => ultraSwitch.setUltraMode(sessionId, enabled),
       'session:setRaridAzevu': ({ sessionId, enabled }) => ultraSwitch.setRaridAzevu(sessionId, enabled),

@@ -1,44 +1,9 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { PlanEdit } from '@loomdesk/ipc/areas/plan'
 import { expect, test } from 'vitest'
-import { openAgentWorld } from '../../../test/support/agentWorld.ts'
-import type { AnswerPart, ModelRequest, ModelServer } from '../../../test/support/modelServer/index.ts'
-import { createRepository } from '../../../test/support/repository.ts'
-
-const ready = '{"status":"ready_for_review","summary":"Done"}'
-const approved = '{"status":"approved","summary":"Fine"}'
-const run = (...commands: string[]): AnswerPart => ({ call: 'run_commands', input: { commands } })
-
-/** A session whose plan several agents work off. */
-async function openPlan(tasks: Record<string, Partial<PlanEdit>>, hasRepository = true) {
-  const world = await openAgentWorld()
-  const { project, create, invoke } = world
-  const repository = hasRepository ? createRepository(project, { 'a.txt': 'one\n', 'b.txt': 'one\n' }) : undefined
-  const sessionId = await create()
-  const ops = Object.entries(tasks).map(([id, fields]): PlanEdit => {
-    return { op: 'add', id, title: `Write ${id}`, status: 'pending', type: 'task', ownedPaths: [id], ...fields }
-  })
-  await invoke('session:planUserEdit', { sessionId, ops })
-  await invoke('session:setUltraMode', { sessionId, enabled: true })
-  const readStatuses = async () => {
-    const { items } = await invoke('session:planGet', { sessionId })
-    return items.map(({ status }) => status)
-  }
-  return { ...world, world, repository, sessionId, readStatuses }
-}
+import { openPlan, play, run } from './openPlan.fixture.ts'
 
 const append = (id: string) => run(`echo ${id} >> all; sleep 0.1; echo ${id} >> all`)
-
-/** What each agent does, by the first words that it reads. Reviewers find all well. */
-function play(server: ModelServer, steps: Readonly<Record<string, readonly AnswerPart[]>>): void {
-  const answerAt = (index: number) => (request: ModelRequest) => {
-    const [, phase = '', id = ''] = /(Implement|Review) task \[(\w+)\]/.exec(request.turns[0]?.text ?? '') ?? []
-    if (phase === '') return 'I have heard.'
-    return phase === 'Review' ? approved : (steps[id]?.[index] ?? ready)
-  }
-  server.play({ '*': [answerAt(0), answerAt(1), answerAt(2)] })
-}
 
 test('Agents do the tasks side by side, each becomes a commit, and the session hears of it once', async () => {
   const { invoke, project, readStatuses, readTexts, repository, server, sessionId, dataDir, asked } = await openPlan({
@@ -102,7 +67,7 @@ test('Agents end with a stop or with the application, and their tasks go on in t
 test('Without git, agents work in the folder itself, and those that write the same files one after the other', async () => {
   const { invoke, project, readStatuses, server, sessionId } = await openPlan(
     { x: { ownedPaths: ['all'] }, y: { ownedPaths: ['all'] } },
-    false,
+    { files: {} },
   )
   play(server, { x: [append('x')], y: [append('y')] })
   await invoke('session:planSetAuto', { sessionId, mode: 'auto' })

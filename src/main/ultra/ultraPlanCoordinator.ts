@@ -464,9 +464,11 @@ function checkAssignments(sessionId: string, assignments: readonly UltraAssignme
 }
 
 /** Why nobody may go on with a task as it was assigned. */
-function checkTask(item: PlanItem | undefined, { taskSignature }: UltraAssignment): string | undefined {
+function checkTask(item: PlanItem | undefined, { taskSignature, isApproved }: UltraAssignment): string | undefined {
   if (!item) return TASK_GONE
   if (item.status === 'dropped') return 'Task was dropped; its assignment cannot be resumed.'
+  // Its own integration may have been killed on its last step.
+  if (item.status === 'done' && !isApproved) return 'Task was completed by somebody else.'
   const refusal = checkOwnedPaths(item.ownedPaths)
   if (refusal !== undefined || ultraTaskFingerprint(item) === taskSignature) return refusal
   return 'Task definition or owned paths changed after the assignment was created; regenerate the assignment.'

@@ -2,7 +2,7 @@ import { localizedError } from '@loomdesk/ipc'
 import type { SessionManager } from '../sessions/index.ts'
 
 interface Needs {
-  sessions: Pick<SessionManager, 'access' | 'activity' | 'changes' | 'engines' | 'store'>
+  sessions: Pick<SessionManager, 'access' | 'activity' | 'changes' | 'store'>
   /** Whether agents have begun tasks that they finish by themselves. */
   isFinishing(sessionId: string): boolean
   /** Lets whoever does the tasks from now on begin. */
@@ -44,13 +44,11 @@ export class UltraSwitch {
 
   /** Does what was chosen while something ran, once nothing does. Answers whether it has. */
   applyPending(sessionId: string): boolean {
-    const { activity, changes, engines, store } = this.#needs.sessions
+    const { activity, changes, store } = this.#needs.sessions
     const { ultraModePendiente } = store.rawRecord(sessionId) ?? {}
     if (ultraModePendiente === undefined || activity.isBusy(sessionId)) return false
     if (!ultraModePendiente && this.#needs.isFinishing(sessionId)) return false
     changes.update(sessionId, () => ({ ultraMode: ultraModePendiente, ultraModePendiente: undefined }))
-    // The agent is told other rules.
-    engines.renew(sessionId)
     return true
   }
 }

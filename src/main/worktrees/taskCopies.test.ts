@@ -36,7 +36,7 @@ test('A task becomes one commit, and what the person has staged, changed and ign
   git('add', 'b.txt')
   const copy = await create()
   expect([read('b.txt', copy.worktreePath), read('new.txt', copy.worktreePath)]).toEqual(['staged\n', 'new\n'])
-  expect(await copies.isUsable(copy)).toBe(true)
+  expect(await copies.isOf(projectPath, copy)).toBe(true)
   expect(await copies.hasWork(copy)).toBe(false)
 
   write({ 'a.txt': 'three\n\n\n\ntwo\n' }, copy.worktreePath)

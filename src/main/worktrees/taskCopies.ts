@@ -8,10 +8,10 @@ import { gitService } from '../git/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { carryOver } from './carryOver.ts'
 import { readCopyNote, writeCopyNote } from './copyNotes.ts'
-import { findPlace, readBranch, requirePlace, unlessRefused } from './findPlace.ts'
+import { findPlace, requirePlace, unlessRefused } from './findPlace.ts'
 import { listChanges } from './findWork.ts'
 import { integrateCopy, type Integration, type TaskCopy } from './integrateCopy.ts'
-import { isSameFolder, readRegistrations } from './registrations.ts'
+import { readRegistrations } from './registrations.ts'
 import { takeSnapshot } from './takeSnapshot.ts'
 import type { UnfinishedCopies } from './unfinishedCopies.ts'
 import type { WorktreeFolders } from './worktreeFolders.ts'
@@ -88,16 +88,10 @@ export class TaskCopies {
     return join(worktreePath, (await findPlace(workspaceRoot))?.prefix ?? '')
   }
 
-  /** Whether an agent can go on there. */
-  async isUsable({ worktreePath, branch }: TaskCopy): Promise<boolean> {
+  /** Whether the copy is there and belongs to the repository of the session's folder, which may have changed. */
+  async isOf(workspaceRoot: string, { worktreePath }: TaskCopy): Promise<boolean> {
     if (!existsSync(worktreePath)) return false
-    try {
-      const { stdout } = await runGit(worktreePath, ['rev-parse', '--show-toplevel'])
-      return isSameFolder(stdout.trim(), worktreePath) && (await readBranch(worktreePath)) === branch
-    } catch (error) {
-      if (error instanceof GitError) return false
-      throw error
-    }
+    return (await this.findRepository(worktreePath)) === (await this.findRepository(workspaceRoot))
   }
 
   async hasWork({ worktreePath, branch }: TaskCopy): Promise<boolean> {

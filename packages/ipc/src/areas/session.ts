@@ -289,6 +289,7 @@ export const SessionCreateInput = z.strictObject({
   title: SessionTitle.optional(),
   spendLimitUsd: z.number().positive().optional(),
   contextWindow: z.int().positive().optional(),
+  ultraMode: z.boolean().optional(),
   /** The project that it is to belong to. */
   projectId: z.string().min(1).optional(),
   /** Chosen by programs, so that a creation that they repeat after a lost answer makes no second session. */
