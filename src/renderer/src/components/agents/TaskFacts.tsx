@@ -43,19 +43,30 @@ export function LookMark({ look }: { look: Look }) {
 export function TaskFacts({ task }: { task: TaskSummary }) {
   const { t } = useTranslation()
   const { options } = useModelOptions()
+  const [action, duration] = useTaskProgress(task)
+  const { copy, providerId, modelId, costUsd, tokensIn, tokensOut } = task
+  const model = nameModel(options, { providerId, modelId })
+  const cost = describeCost({ costUsd, tokens: tokensIn + tokensOut })
+  return [action, copy && t('agents.inCopy'), duration, model, cost].filter(Boolean).join(' · ')
+}
+
+/** What the agent does now, or how it has ended, and how long it has taken. */
+export function useTaskProgress(task: TaskSummary): [action: string, duration: string | undefined] {
+  const { t } = useTranslation()
   const now = useVisibleNow(1_000, isAtWork(task))
-  const { currentTool, currentTarget, providerId, modelId, costUsd, tokensIn, tokensOut, startedAt, endedAt } = task
+  const { currentTool, currentTarget, startedAt, endedAt } = task
   const look = lookOf(task)
   const action = look === 'running' && currentTool ? describeProviderTool(currentTool, currentTarget) : undefined
-  const tokens = tokensIn + tokensOut
-  const facts = [
+  return [
     action ? t(action.key, { tool: '', target: '', ...action.values }) : t(`agents.look.${look}`),
-    task.copy && t('agents.inCopy'),
     look === 'queued' ? undefined : formatDuration((endedAt ?? now) - startedAt),
-    nameModel(options, { providerId, modelId }),
-    costUsd === undefined ? tokens > 0 && t('chat.turnTokens', { tokens: formatTokens(tokens) }) : formatUsd(costUsd),
   ]
-  return facts.filter(Boolean).join(' · ')
+}
+
+/** In dollars where the price is known. */
+export function describeCost({ costUsd, tokens }: { costUsd: number | undefined; tokens: number }): string | undefined {
+  if (costUsd !== undefined) return formatUsd(costUsd)
+  return tokens > 0 ? i18n.t('chat.turnTokens', { tokens: formatTokens(tokens) }) : undefined
 }
 
 /** Ends the agent with all that it has started. Absent once it has ended. */

@@ -56,7 +56,7 @@ export const UltraAgentsRow = memo(function UltraAgentsRow({ event: { id, taskId
   )
 })
 
-type Group = 'done' | 'pending' | 'problem' | 'running' | 'waiting'
+type Group = 'done' | 'pending' | 'problem' | 'running' | 'stopped' | 'waiting'
 
 /** What a person has to see stands in a colour. */
 const groups: readonly { name: Group; tone?: Tone }[] = [
@@ -64,12 +64,14 @@ const groups: readonly { name: Group; tone?: Tone }[] = [
   { name: 'running' },
   { name: 'done' },
   { name: 'problem', tone: 'error' },
+  { name: 'stopped' },
   { name: 'pending' },
 ]
 
 function groupOf({ status, phase, pendingApproval }: TaskSummary): Group {
   if (status === 'completed') return 'done'
-  if (status === 'failed' || status === 'cancelled') return 'problem'
+  if (status === 'failed') return 'problem'
+  if (status === 'cancelled') return 'stopped'
   if (pendingApproval) return 'waiting'
   return phase === 'queued' ? 'pending' : 'running'
 }

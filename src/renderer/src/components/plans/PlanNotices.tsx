@@ -1,5 +1,5 @@
 import { Ellipsis } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { droppedDependencyOrphans, readyItems } from '../../../../shared/plans/planGraph.ts'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -7,7 +7,6 @@ import { isAtWork, useSessionTasks } from '../agents/sessionTasks.ts'
 import { useSession } from '../sessions/index.ts'
 import {
   Button,
-  cn,
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
@@ -15,14 +14,16 @@ import {
   IconButton,
 } from '../ui/index.ts'
 import { tellFailure } from '../../store/index.ts'
+import { AgentsNotice } from './AgentsNotice.tsx'
 import { ContinueButton } from './ContinueButton.tsx'
+import { Notice, type NoticeProps } from './Notice.tsx'
 import { findWorker, type PlanPlace } from './planCache.ts'
 import { describeStop, findStopReason } from './stopReason.ts'
 import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
 import type { KnownPlan } from './useSessionPlan.ts'
 
 /** What the plan is for, and what waits for the person. */
-export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan & { place: PlanPlace }) {
+export function PlanNotices({ place, plan, auto, assignments, heldNotices, edits }: KnownPlan & { place: PlanPlace }) {
   const { t } = useTranslation()
   const { openDialog } = useWorkbench()
   const workerId = findWorker(place) ?? ''
@@ -37,6 +38,7 @@ export function PlanNotices({ place, plan, auto, heldNotices, edits }: KnownPlan
   return (
     <>
       {auto.goal && <Goal auto={auto} edits={edits} goal={auto.goal} />}
+      {workerId && <AgentsNotice sessionId={workerId} {...{ assignments, auto, edits }} />}
       {stopReason && (
         <Notice tone={stopReason === 'goal_met' ? 'calm' : 'waiting'} action={stopReason !== 'goal_met' && goOn}>
           {describeStop(stopReason, auto)}
@@ -81,21 +83,6 @@ function RestNotice({ sessionId, action }: Pick<NoticeProps, 'action'> & { sessi
 
 function isAtRest(worker: ReturnType<typeof useSession>): boolean {
   return worker !== undefined && worker.mode !== 'plan' && ['idle', 'completed', 'interrupted'].includes(worker.state)
-}
-
-interface NoticeProps {
-  tone?: 'calm' | 'waiting'
-  action?: ReactNode
-  children: ReactNode
-}
-
-function Notice({ tone = 'waiting', action, children }: NoticeProps) {
-  return (
-    <div className="flex items-center gap-2 border-b border-border py-1.5 pr-2 pl-3 text-secondary">
-      <p className={cn('min-w-0 flex-1 text-pretty wrap-anywhere', tone === 'waiting' && 'text-warning')}>{children}</p>
-      {action}
-    </div>
-  )
 }
 
 type GoalProps = Pick<KnownPlan, 'auto' | 'edits'> & { goal: NonNullable<KnownPlan['auto']['goal']> }

@@ -1,5 +1,6 @@
 import { useSortable } from '@dnd-kit/sortable'
 import type { PlanItem, PlanStatus } from '@loomdesk/ipc/areas/plan'
+import type { PlanAssignment } from '@loomdesk/ipc/areas/ultra'
 import { Bug, Dot, Ellipsis, Flag } from 'lucide-react'
 import { useEffect, useState, type MouseEventHandler } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
@@ -18,6 +19,7 @@ import { SortingHandle } from '../sorting/index.ts'
 import type { PlanRow } from './planRows.ts'
 import { TaskFacts } from './TaskFacts.tsx'
 import { TaskMenu } from './TaskMenu.tsx'
+import { TaskCost, TaskWork } from './TaskWork.tsx'
 
 /** What can be done with the tasks of a list. It stays the same for as long as the list is shown. */
 export interface TaskActions {
@@ -40,6 +42,8 @@ export interface PlanLine extends PlanRow {
   isOpen: boolean
   /** The titles of what it waits for. */
   blockedBy: string | undefined
+  /** Where several agents share the plan, and one of them has begun with this. */
+  assignment: PlanAssignment | undefined
   /** It has come while the person was looking. */
   isNew: boolean
   /** The person has just added it. */
@@ -48,7 +52,7 @@ export interface PlanLine extends PlanRow {
 
 /** One line, which opens what else there is to know of the task. */
 export function PlanTask({ line, actions }: { line: PlanLine; actions: TaskActions }) {
-  const { item, depth, level, children, childrenDone, isOpen, blockedBy, isNew, isAdded } = line
+  const { item, depth, level, children, childrenDone, isOpen, blockedBy, assignment, isNew, isAdded } = line
   const { t } = useTranslation()
   const { id, title, status, agent } = item
   const sortable = useSortable({ id, data: { level } })
@@ -109,7 +113,10 @@ export function PlanTask({ line, actions }: { line: PlanLine; actions: TaskActio
               {childrenDone}/{children}
             </span>
           )}
-          {agent && status !== 'done' && (
+          {assignment && actions.workerId !== undefined && (
+            <TaskCost sessionId={actions.workerId} assignment={assignment} item={item} />
+          )}
+          {agent && status !== 'done' && !assignment && (
             <span className="h-control max-w-28 truncate text-secondary leading-(--ad-control) text-subtle">
               {agent}
             </span>
@@ -128,6 +135,13 @@ export function PlanTask({ line, actions }: { line: PlanLine; actions: TaskActio
           )}
         </span>
       </div>
+      {assignment && actions.workerId !== undefined && (
+        <div style={indent}>
+          <div className="pl-5.5">
+            <TaskWork sessionId={actions.workerId} assignment={assignment} />
+          </div>
+        </div>
+      )}
       {hasControls && (
         <SortingHandle name={title} sortable={sortable} className="absolute! top-0 left-0.5 -outline-offset-2" />
       )}

@@ -1,5 +1,6 @@
 import { closestCenter, type CollisionDetection } from '@dnd-kit/core'
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
+import type { PlanAssignment } from '@loomdesk/ipc/areas/ultra'
 import { useCallback, useMemo, useState } from 'react'
 import { isWork, unmetDependencies } from '../../../../shared/plans/planGraph.ts'
 import { useWorkbench } from '../../contributions/index.ts'
@@ -23,12 +24,13 @@ interface PlanTasksProps {
   place: PlanPlace
   plan: CachedPlan
   edits: PlanEdits
+  assignments?: readonly PlanAssignment[]
   /** One of several plans below each other: it has no field for new tasks, and does not scroll by itself. */
   isInList?: boolean
 }
 
 /** The tasks of a plan, with room for a new one. */
-export function PlanTasks({ place, plan, edits, isInList = false }: PlanTasksProps) {
+export function PlanTasks({ place, plan, edits, assignments, isInList = false }: PlanTasksProps) {
   const { t } = useTranslation()
   const { items } = plan
   const [openIds, setOpenIds] = useState<ReadonlySet<string>>(() => new Set())
@@ -45,9 +47,10 @@ export function PlanTasks({ place, plan, edits, isInList = false }: PlanTasksPro
         isNew: !seenIds.has(id),
         isAdded: id === addedId,
         blockedBy: blockedBy?.join(', '),
+        assignment: assignments?.find(({ itemId }) => itemId === id),
       }
     })
-  }, [items, openIds, seenIds, addedId])
+  }, [items, openIds, seenIds, addedId, assignments])
   const { now, openDialog, togglePanel } = useWorkbench()
   const { sessionId, projectId, executionSessionId } = place
   const workerId = findWorker(place)

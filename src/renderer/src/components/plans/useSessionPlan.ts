@@ -1,4 +1,5 @@
 import type { PlanAuto } from '@loomdesk/ipc/areas/plan'
+import type { PlanAssignment } from '@loomdesk/ipc/areas/ultra'
 import { useEffect, useMemo } from 'react'
 import { useStore } from '../../store/index.ts'
 import { readRepeatedly } from '../projects/projectReading.ts'
@@ -11,6 +12,8 @@ export interface SessionPlan {
   plan: CachedPlan | undefined
   /** How the session goes on with it by itself. */
   auto: PlanAuto
+  /** Who does which task, where several agents share them. */
+  assignments: readonly PlanAssignment[]
   /** How much has ended in the background and waits until the session goes on. */
   heldNotices: number
   /** What is shown may be outdated. */
@@ -26,6 +29,8 @@ export interface SessionPlan {
 export interface KnownPlan extends SessionPlan {
   plan: CachedPlan
 }
+
+const noAssignments: readonly PlanAssignment[] = []
 
 /**
  * A plan, kept up to date, with all that a person can do to it. For a plan of a project, `sessionId` is the plan's own id, and
@@ -47,6 +52,7 @@ export function useSessionPlan(sessionId: string, projectId?: string, executionS
   return {
     plan,
     auto: run?.auto ?? noAuto,
+    assignments: run?.assignments ?? noAssignments,
     heldNotices: run?.backgroundNoticesPaused ? run.backgroundNotices.length : 0,
     isLoading: reading?.isLoading ?? true,
     error: reading?.error ?? null,

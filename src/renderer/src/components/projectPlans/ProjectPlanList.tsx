@@ -28,13 +28,13 @@ function PlanBlock({ projectId, plan }: { projectId: string; plan: ProjectPlan }
   const { t } = useTranslation()
   const session = usePlanSession(plan.id)
   const place = { sessionId: plan.id, projectId, executionSessionId: session?.id }
-  const { plan: tasks, error, edits } = useSessionPlan(plan.id, projectId, session?.id)
+  const { plan: tasks, assignments, error, edits } = useSessionPlan(plan.id, projectId, session?.id)
   return (
     <section aria-label={plan.title} className="mb-4">
       <SharedPlanHeader projectId={projectId} plan={plan} session={session} tasks={tasks} />
       {error !== null && <InlineError className="p-3">{t('planPanel.unreadable', { error })}</InlineError>}
       {!tasks && error === null && <Skeleton className="m-3 h-12" />}
-      {tasks && <PlanTasks place={place} plan={tasks} edits={edits} isInList />}
+      {tasks && <PlanTasks place={place} plan={tasks} edits={edits} assignments={assignments} isInList />}
     </section>
   )
 }
