@@ -37,7 +37,7 @@ import {
 } from './ultraPlanCoordinator.ts'
 import { writeUltraRules } from './ultraRules.ts'
 import { UltraSwitch } from './ultraSwitch.ts'
-import { extractUltraVerdictJson, isDispatchResult, type UltraVerdict } from './ultraVerdict.ts'
+import { readUltraVerdict, type UltraVerdict } from './ultraVerdict.ts'
 
 interface Needs extends World {
   agents: Pick<ReturnType<typeof openAgents>, 'runAgent'>
@@ -257,9 +257,7 @@ export function openUltra(needs: Needs) {
         : new Error('The user has stopped the agent.')
     }
     if (status !== 'completed') throw new Error(errorMessage ?? 'The agent has failed.')
-    const verdict = { ...extractUltraVerdictJson(resultText), phase }
-    if (isDispatchResult(verdict)) return verdict
-    throw new Error(`The agent has ended without a valid verdict: ${JSON.stringify(verdict).slice(0, 500)}`)
+    return readUltraVerdict(resultText, phase)
   }
 
   /** Notes how fast a model is, and whether anybody knows what it costs. */
@@ -305,7 +303,7 @@ export function openUltra(needs: Needs) {
     try {
       await sessions.delivery.startTurn(sessionId, {
         prompt: prompt.filter((line) => line !== undefined).join('\n'),
-        label: 'plans.wentOn',
+        label: 'plans.agentsEnded',
       })
     } catch (error) {
       sessions.store.update(sessionId, () => ({ ultraReportedRevision: undefined }))
@@ -362,6 +360,7 @@ export function openUltra(needs: Needs) {
     channels: serve(ultraChannels, {
       'session:setUltraMode': ({ sessionId, enabled }) => ultraSwitch.setUltraMode(sessionId, enabled),
       'session:setRaridAzevu': ({ sessionId, enabled }) => ultraSwitch.setRaridAzevu(sessionId, enabled),
+      'ultra:canUseCopies': () => copies.canIntegrate(),
     }),
     /** Answers false where the session's own agent does the tasks. */
     coordinate(sessionId: string): boolean {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { extractUltraVerdictJson, isDispatchResult } from './ultraVerdict.ts'
+import { extractUltraVerdictJson, isDispatchResult, readUltraVerdict } from './ultraVerdict.ts'
 
 const verdict = {
   status: 'approved',
@@ -36,4 +36,10 @@ test.each([
   [true, { phase: 'review', status: 'blocked', summary: 'a', reason: 'b' }],
 ])('It is %s that this is a verdict: %j', (isVerdict, value) => {
   expect(isDispatchResult(value)).toBe(isVerdict)
+})
+
+test('A reason stands for a missing summary, and nothing else does', () => {
+  const asked = { status: 'changes_requested', reason: 'The total is wrong.' }
+  expect(readUltraVerdict(JSON.stringify(asked), 'review')).toMatchObject({ ...asked, summary: asked.reason })
+  expect(() => readUltraVerdict('{"status":"approved"}', 'review')).toThrow('without a valid verdict')
 })

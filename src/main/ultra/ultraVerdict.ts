@@ -11,6 +11,14 @@ export type UltraVerdict = { summary: string; evidence?: string[] } & (
 /** So much of a reply is enough to see what stands in the place of its verdict. */
 const QUOTED_END = 200
 
+/** The verdict with which a reply ends. Agents that give a reason often leave out the summary. */
+export function readUltraVerdict(reply: string, phase: UltraVerdict['phase']): UltraVerdict {
+  const { reason, summary = reason, ...rest } = extractUltraVerdictJson(reply)
+  const verdict = { ...rest, reason, summary, phase }
+  if (isDispatchResult(verdict)) return verdict
+  throw new Error(`The agent has ended without a valid verdict: ${JSON.stringify(verdict).slice(0, 500)}`)
+}
+
 /** Finds the JSON object with which a reply ends, be it bare, behind prose or in a fenced block. */
 export function extractUltraVerdictJson(reply: string): Record<string, unknown> {
   const trimmed = reply.trim()

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
-import { setting } from '../setting.ts'
+import { setting, type SettingValues } from '../setting.ts'
 
 /** Whether the agents that do the tasks of a plan work in copies of the repository. */
 export const agentsUseWorktrees = setting('ultra.agentsUseWorktrees', {
@@ -36,8 +36,11 @@ export const ultraChannels = {
   'session:setUltraMode': channel(changing, SessionInput.extend({ enabled: z.boolean() })).answers<void>(),
   /** Whether these agents are chosen by their speed instead of their price. Needs the above. */
   'session:setRaridAzevu': channel(changing, SessionInput.extend({ enabled: z.boolean() })).answers<void>(),
-} satisfies ChannelArea<'session'>
+  /** Whether the computer's git is new enough for agents that work in copies. */
+  'ultra:canUseCopies': channel({ permission: LOCAL }, z.void()).answers<boolean>(),
+} satisfies ChannelArea<'session' | 'ultra'>
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof ultraChannels> {}
+  interface Settings extends SettingValues<typeof agentsUseWorktrees> {}
 }

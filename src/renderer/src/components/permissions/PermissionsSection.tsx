@@ -5,6 +5,7 @@ import { AllowedTools } from './AllowedTools.tsx'
 import { CommandPatternList } from './CommandPatternList.tsx'
 import { FileAccess } from './FileAccess.tsx'
 import { NewSessionMode } from './NewSessionMode.tsx'
+import { PlanAgentsAccess } from './PlanAgentsAccess.tsx'
 import { SessionAllowed } from './SessionAllowed.tsx'
 
 /** What agents may do without asking: in every session, in the open session's project, and in that session alone. */
@@ -23,6 +24,7 @@ export function PermissionsSection() {
       ) : (
         <p className="text-muted">{t('permissions.selectSession')}</p>
       )}
+      <PlanAgentsAccess />
       <SectionCard title={t('permissions.commands')}>
         <CommandPatternList
           configKey="permissions.bashAllow"

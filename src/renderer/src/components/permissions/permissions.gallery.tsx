@@ -31,6 +31,7 @@ export default {
         rules: [],
       },
     },
+    'ultra:canUseCopies': false,
     'permission:sessionAllowedList': [
       { path: '/home/ana/mail/export/2026-12.mbox', kind: 'read', fileOnly: true },
       { toolName: 'read_files' },

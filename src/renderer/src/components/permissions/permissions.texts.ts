@@ -35,6 +35,12 @@ const en = {
     revokeOf: 'Take back: {{what}}',
     revokeFailed: 'It is still allowed',
 
+    planAgents: 'Agents that share a plan',
+    planCopies: 'Each works in a copy of the repository',
+    planCopiesHint:
+      'Their work comes to your branch once another agent has reviewed it. Otherwise they all work in the folder of the session.',
+    planCopiesOldGit: 'This needs git 2.39 or newer. Until you update it, they all work in the folder of the session.',
+
     commands: 'Commands',
     allowedCommands: 'Run without asking',
     allowedCommandsHint:
@@ -85,6 +91,13 @@ const es: typeof en = {
     revoke: 'Retirar',
     revokeOf: 'Retirar: {{what}}',
     revokeFailed: 'Sigue permitido',
+
+    planAgents: 'Agentes que comparten un plan',
+    planCopies: 'Cada uno trabaja en una copia del repositorio',
+    planCopiesHint:
+      'Su trabajo llega a tu rama cuando otro agente lo ha revisado. Si no, todos trabajan en la carpeta de la sesión.',
+    planCopiesOldGit:
+      'Hace falta git 2.39 o posterior. Hasta que lo actualices, todos trabajan en la carpeta de la sesión.',
 
     commands: 'Comandos',
     allowedCommands: 'Ejecutar sin preguntar',

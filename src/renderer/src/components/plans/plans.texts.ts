@@ -10,6 +10,7 @@ const en = {
     read: 'read the plan',
     updated: 'updated the plan',
     wentOn: 'The agent goes on with the plan',
+    agentsEnded: 'The agent looks at what the others have done',
   },
   planFailure: {
     damaged: 'The file with the plan of this session is damaged. Start the plan anew; what it held is kept in {{path}}',
@@ -41,6 +42,7 @@ const es: typeof en = {
     read: 'leyó el plan',
     updated: 'actualizó el plan',
     wentOn: 'El agente sigue con el plan',
+    agentsEnded: 'El agente mira lo que han hecho los demás',
   },
   planFailure: {
     damaged:

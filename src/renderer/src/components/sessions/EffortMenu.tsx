@@ -4,6 +4,7 @@ import { buildEffortSteps, toEffortSelection, toEffortStep, type EffortStep } fr
 import { useTranslation } from '../../i18n/index.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
+import { useSession } from './AppStoreProvider.tsx'
 import { TurnMenuEntries, useMenuEntries } from './TurnMenuEntries.tsx'
 import { findModel, type ComposerSettings } from './turnSettings.ts'
 import { useBackToComposer } from './useBackToComposer.ts'
@@ -18,14 +19,16 @@ export function EffortMenu({ settings }: { settings: ComposerSettings }) {
   const steps = support ? buildEffortSteps(support) : []
   const hasEntries = useMenuEntries('effortMenu', settings).length > 0
   const [open, setOpen] = useState(false)
+  const { ultraMode = false, raridAzevu = false } = useSession(settings.sessionId ?? '') ?? {}
   if (steps.length === 0 && !hasEntries) return null
   const value = toEffortStep(settings.effort)
   const name = nameStep(value)
+  const label = [t('composer.effortOf', { effort: name }), ultraMode && 'Ultradesk', raridAzevu && 'RaridAzevu']
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
-        <Button variant="ghost" size="sm" aria-label={t('composer.effortOf', { effort: name })} className="gap-1.5">
-          <EffortDots steps={steps} value={value} />
+        <Button variant="ghost" size="sm" aria-label={label.filter(Boolean).join(' · ')} className="gap-1.5">
+          <EffortDots steps={steps} value={value} ultraMode={ultraMode} raridAzevu={raridAzevu} />
           <span className="max-sm:hidden">{name}</span>
         </Button>
       </PopoverTrigger>
@@ -82,15 +85,21 @@ interface EffortDotsProps {
   steps: readonly EffortStep[]
   value: EffortStep | undefined
   size?: 'sm' | 'md'
+  /** Several agents do the tasks of the plan. */
+  ultraMode?: boolean
+  /** They are chosen by their speed. */
+  raridAzevu?: boolean
 }
 
 /** The whole scale, lit up to the step that holds. */
-function EffortDots({ steps, value, size = 'sm' }: EffortDotsProps) {
+function EffortDots({ steps, value, size = 'sm', ultraMode = false, raridAzevu = false }: EffortDotsProps) {
   const current = findStep(steps, value)
   const lit = value?.kind === 'off' ? -1 : current
   const tone = toneOf(current / Math.max(1, steps.length - 1))
   return (
     <span aria-hidden className={cn('flex items-center', size === 'sm' ? 'gap-0.5' : 'w-full justify-between px-2.5')}>
+      {ultraMode && <span className="mr-0.5 h-1.5 w-3 rounded-full bg-accent" />}
+      {ultraMode && raridAzevu && <span className="mr-0.5 size-1.5 rounded-full bg-warning" />}
       {steps.map((step, index) => (
         <span
           key={step.kind === 'level' ? `level-${step.level}` : step.kind}
