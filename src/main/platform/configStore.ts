@@ -72,10 +72,10 @@ export class ConfigStore {
   }
 
   /** Removes them all at once, whoever has chosen them. */
-  async removeKeys(prefix: string): Promise<void> {
-    if (this.listKeys(prefix).length === 0) return
+  async removeKeys(isMeant: (key: string) => boolean): Promise<void> {
+    if (!Object.keys(this.#file.read()).some(isMeant)) return
     await this.#file.mutate((config) => {
-      for (const key of Object.keys(config)) if (key.startsWith(prefix)) config[key] = undefined
+      for (const key of Object.keys(config).filter(isMeant)) config[key] = undefined
     })
     this.#announce()
   }

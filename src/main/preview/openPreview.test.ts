@@ -87,7 +87,8 @@ test('the recipes of a project are kept, and one that is damaged hides no other'
       { name: 'web', recipe: { ...recipe, env: {} } },
     ],
   })
-  await change({ action: 'delete', name: 'web' })
+  expect(await change({ action: 'delete', name: 'api' })).toMatchObject({ recipes: [{ name: 'web' }] })
+  await change({ action: 'authenticate', enabled: true })
   await invoke('project:delete', { projectId, removeWorktreesOf: [] })
   expect(config.listKeys('preview.')).toEqual([])
 })

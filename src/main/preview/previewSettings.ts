@@ -36,9 +36,9 @@ export class PreviewSettingsStore {
     }
   }
 
-  async delete(projectId: string): Promise<void> {
-    await this.#config.removeKeys(recipePrefix(projectId))
-    await this.#config.set(consentOf(projectId), undefined)
+  delete(projectId: string): Promise<void> {
+    const [recipes, consent] = [recipePrefix(projectId), consentOf(projectId).key]
+    return this.#config.removeKeys((key) => key === consent || key.startsWith(recipes))
   }
 
   getRecipe(projectId: string, name: string): PreviewRecipe {
