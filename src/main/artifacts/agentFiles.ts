@@ -77,7 +77,8 @@ export class AgentFiles {
     }
     if (dataUri !== undefined) return decodeDataUri(name, dataUri)
     if (mime !== 'image/svg+xml') throw new Error(`Asset "${name}": svg markup needs a .svg name.`)
-    return Buffer.from(svg!)
+    // As a file, unlike inside a page, it is no picture without this.
+    return Buffer.from(svg!.replace(/<svg(?![^<>]*\sxmlns\s*=)/, '$& xmlns="http://www.w3.org/2000/svg"'))
   }
 }
 

@@ -86,7 +86,7 @@ async function openAgent() {
 const logo = '<svg xmlns="http://www.w3.org/2000/svg"/>'
 
 test('an agent writes documents for the person, and shows each file as what it is', async () => {
-  const { artifacts, begin, project, root } = await openAgent()
+  const { artifacts, begin, invoke, project, root } = await openAgent()
   const { call, sessionId, shown } = await begin()
   writeFileSync(join(project, 'photo.png'), 'photo')
   const scope = { sessionId }
@@ -95,7 +95,7 @@ test('an agent writes documents for the person, and shows each file as what it i
     title: 'Sales',
     content: '<img src="assets/logo.svg">',
     assets: [
-      { name: 'logo.svg', svg: logo },
+      { name: 'logo.svg', svg: '<svg/>' },
       { name: 'photo.png', path: 'photo.png' },
       { name: 'drawn.svg', dataUri: `data:image/svg+xml;charset=utf-8,${encodeURIComponent(logo)}` },
     ],
@@ -104,6 +104,8 @@ test('an agent writes documents for the person, and shows each file as what it i
   const { artifactId } = created
   const artifact = { kind: 'artifact', scope, artifactId, name: 'Sales' }
   expect(shown()).toEqual(artifact)
+  const { html } = await invoke('artifacts:compose', { ...scope, artifactId })
+  expect(html).toContain(Buffer.from(logo).toString('base64'))
   await call('artifacts', { action: 'update', artifactId, title: 'Sales', content: '', categoryId: null })
   expect(await call('artifacts', { action: 'read', artifactId })).toMatchObject({
     canEdit: true,
