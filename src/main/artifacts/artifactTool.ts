@@ -191,6 +191,12 @@ export function createArtifactTool({ approvals, files, services }: ArtifactToolN
           if (title === undefined && content === undefined) {
             throw new Error('action "update" requires title or content.')
           }
+          // The text would show nothing in their places.
+          if (input.assets?.length) {
+            throw new Error(
+              'action "update" takes no assets: write new pictures into the content, as data: URIs or SVG.',
+            )
+          }
           return { updated: summarize(await library.update(await view(), artifactId, { title, content })) }
         },
         async set_owner(input) {

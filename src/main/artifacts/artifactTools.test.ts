@@ -106,6 +106,8 @@ test('an agent writes documents for the person, and shows each file as what it i
   expect(shown()).toEqual(artifact)
   const { html } = await invoke('artifacts:compose', { ...scope, artifactId })
   expect(html).toContain(Buffer.from(logo).toString('base64'))
+  const assets = [{ name: 'new.svg', svg: logo }]
+  await expect(call('artifacts', { action: 'update', artifactId, content: 'a', assets })).rejects.toThrow('no assets')
   await call('artifacts', { action: 'update', artifactId, title: 'Sales', content: '', categoryId: null })
   expect(await call('artifacts', { action: 'read', artifactId })).toMatchObject({
     canEdit: true,
