@@ -167,6 +167,7 @@ const steps = [
    ) STRICT;
    CREATE INDEX checklist_items_by_checklist ON checklist_items (checklist_id);
    CREATE INDEX checklist_items_by_category ON checklist_items (category_id);`,
+  `ALTER TABLE attachments ADD COLUMN uploaded_by TEXT NOT NULL DEFAULT '';`,
 ]
 
 export function prepareSchema(db: SqliteDb): void {

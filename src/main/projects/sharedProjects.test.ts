@@ -130,6 +130,9 @@ test('a project keeps what the first one writes when two change it at once', asy
 
   const { contributions } = await expectOk(eva.contribute({ projectId, text: 'Think of taxes', authorKind: 'person' }))
   expect(contributions).toMatchObject([{ authorName: 'eva', documentVersion: 2, pickedUp: null }])
+  const file = { name: 'offer.txt', sizeBytes: 3, contentType: 'text/plain', storageKey: 'offer.txt' }
+  const { attachments } = await expectOk(eva.addAttachment({ projectId, ...file }))
+  expect(attachments).toMatchObject([{ ...file, uploadedBy: 'eva' }])
   const closed = await expectOk(ana.close({ projectId, picked: [contributions[0]!.id] }))
   expect(closed.project).toMatchObject({ title: 'Shop', document, phase: 'plan', analysisClosedBy: 'ana' })
   const [contribution] = (await expectOk(ana.contributions(projectId))).contributions

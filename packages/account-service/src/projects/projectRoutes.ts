@@ -131,12 +131,12 @@ export function projectRoutes({ db, now, read, change }: MemberRoutes): Routes {
 
     'GET /project/attachments': read(ProjectRequest, ({ projectId }) => listAttachments(projectId)),
 
-    'POST /project/attachment': change('project:refine', AttachmentRequest, (input) => {
+    'POST /project/attachment': change('project:refine', AttachmentRequest, (input, account) => {
       const { projectId, name, sizeBytes, contentType, storageKey } = input
       db.prepare(
-        `INSERT INTO attachments (id, project_id, name, size_bytes, content_type, storage_key, created_at)
-         VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      ).run(randomUUID(), projectId, name, sizeBytes, contentType, storageKey, now())
+        `INSERT INTO attachments (id, project_id, name, size_bytes, content_type, storage_key, uploaded_by, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+      ).run(randomUUID(), projectId, name, sizeBytes, contentType, storageKey, nameOf(account), now())
       return listAttachments(projectId)
     }),
 

@@ -123,6 +123,8 @@ export const ProjectAttachmentSchema = z.object({
   sizeBytes: z.int().nonnegative(),
   contentType: text,
   storageKey: text,
+  /** The name of whoever added it. Empty where nobody knows. */
+  uploadedBy: text.default(''),
   createdAt: time,
 })
 export type ProjectAttachment = z.infer<typeof ProjectAttachmentSchema>

@@ -67,7 +67,7 @@ export function ProjectFiles({ project }: { project: Project }) {
       {error && <ReadingProblem error={error} onRetry={files.reload} className="mt-1" />}
       {mayDrop && value.length === 0 && <p className="mt-1 text-subtle">{t('projectDocument.filesHint')}</p>}
       <ul className="-mx-2 mt-1 text-interface">
-        {value.map(({ id, name, sizeBytes, createdAt, storageKey }) => (
+        {value.map(({ id, name, sizeBytes, uploadedBy, createdAt, storageKey }) => (
           <li key={id} className="flex items-center gap-1 rounded-control hover:bg-fg/6">
             <button
               type="button"
@@ -76,8 +76,12 @@ export function ProjectFiles({ project }: { project: Project }) {
             >
               <Icon icon={FileText} size="sm" className="text-subtle" />
               <span className="min-w-0 truncate">{name}</span>
-              <span className="ml-auto shrink-0 text-secondary text-subtle tabular-nums">
-                {t('projectDocument.fileAdded', { size: formatBytes(sizeBytes), date: formatDay(createdAt) })}
+              <span className="ml-auto max-w-2/3 shrink-0 truncate text-secondary text-subtle tabular-nums">
+                {t(uploadedBy ? 'projectDocument.fileAddedBy' : 'projectDocument.fileAdded', {
+                  size: formatBytes(sizeBytes),
+                  date: formatDay(createdAt),
+                  name: uploadedBy,
+                })}
               </span>
             </button>
             {mayChange && (

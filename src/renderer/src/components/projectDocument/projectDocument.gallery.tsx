@@ -49,6 +49,7 @@ const attachments: ProjectAttachment[] = [
   sizeBytes: 2_621_440,
   contentType: 'application/octet-stream',
   storageKey: name,
+  uploadedBy: 'Ana Soler',
   createdAt: '2026-10-01T10:00:00.000Z',
 }))
 

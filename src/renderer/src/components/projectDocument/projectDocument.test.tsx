@@ -280,11 +280,12 @@ test('all plans of a project show their tasks, one below the other', async () =>
 
 test('the files of a project are listed, and taken off the list until the analysis is closed', async () => {
   const { state, user } = open()
-  const file = { projectId: 'p', contentType: 'text/plain', createdAt: '2027-01-02T10:00:00.000Z', sizeBytes: 2621440 }
+  const createdAt = '2027-01-02T10:00:00.000Z'
+  const file = { projectId: 'p', contentType: 'text/plain', sizeBytes: 2621440, uploadedBy: 'Ana', createdAt }
   state.attachments = ['offer.txt', 'old.txt'].map((name) => ({ ...file, id: name, name, storageKey: name }))
   const files = await section('Files')
   act(() => bridge.play({ kind: 'project-updated', payload: { projectId: state.project.id } }))
-  await files.findByRole('button', { name: 'offer.txt 2.5 MB · added Jan 2, 2027' })
+  await files.findByRole('button', { name: 'offer.txt 2.5 MB · added Jan 2, 2027 by Ana' })
   await user.click(files.getByRole('button', { name: 'Take “old.txt” off the list' }))
   await waitFor(() => expect(files.queryByText('old.txt')).toBeNull())
   files.getByText('offer.txt')
