@@ -27,6 +27,7 @@ const artifacts = [
 const nothing = { edit: false, delete: false, moveToProject: false, returnToSession: false, categorize: false }
 const seen = (artifact: FolderArtifact, isOwn: boolean): ArtifactItem => ({
   ...artifact,
+  ...(!isOwn && { owner: { kind: 'project', projectId: 'shop', sessionId: 'chat' } }),
   section: isOwn ? 'session' : 'project',
   actions: isOwn ? { ...nothing, edit: true, delete: true, categorize: true } : nothing,
 })

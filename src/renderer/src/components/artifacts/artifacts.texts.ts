@@ -14,7 +14,7 @@ const en = {
     ownLook: 'Its own look',
     plain: 'No preference',
     apply: 'Apply',
-    newTemplate: 'New design from this look',
+    newTemplate: 'New design',
     templateName: 'Name of the design',
     color: {
       none: 'The design’s own colour',
@@ -92,7 +92,7 @@ const es: typeof en = {
     ownLook: 'Su propio aspecto',
     plain: 'Sin preferencia',
     apply: 'Aplicar',
-    newTemplate: 'Nuevo diseño con este aspecto',
+    newTemplate: 'Nuevo diseño',
     templateName: 'Nombre del diseño',
     color: {
       none: 'El color del diseño',
