@@ -12,7 +12,7 @@ import {
   useViewportStore,
 } from '@xyflow/react'
 import { LayoutTemplate, SlidersHorizontal, X } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { createEmptyDiagram, setViewport } from '../../../../shared/flowboards/diagram.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
@@ -47,7 +47,7 @@ interface FlowboardCanvasProps {
   canWrite: boolean
   /** There is no room for the inspector beside the drawing. */
   isCompact: boolean
-  /** Of the canvas, when it opens. */
+  /** Of the panel. */
   size: { width: number; height: number }
 }
 
@@ -86,7 +86,8 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
   const { diagram = createEmptyDiagram(), title, canUndo, canRedo } = useStore(board)
   const selection = useStore(drawing.selection)
   const [items] = useState(() => new CanvasItems())
-  const nodes = useMemo(() => items.listNodes(diagram, selection), [items, diagram, selection])
+  const held = useStore(drawing.held)
+  const nodes = useMemo(() => items.listNodes(diagram, selection, held), [items, diagram, selection, held])
   const edges = useMemo(() => items.listEdges(diagram, selection), [items, diagram, selection])
   const isFar = useViewportStore(({ transform }) => transform[2] < FAR_ZOOM)
   const [mode, setMode] = useState<CanvasMode>('select')
@@ -96,17 +97,21 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
   // A board opens with all of it in view.
   const [firstViewport] = useState(() => findViewport(diagram, size))
 
-  // From far away nobody could read what they write.
-  useEffect(
-    () =>
-      drawing.editing.subscribe(() => {
-        const node = drawing.diagram.nodes.find(({ id }) => id === drawing.editing.getState())
-        if (!node || flow.getZoom() >= WRITING_ZOOM) return
-        const { x, y, width, height } = findBounds({ nodes: [node] })
-        void flow.setCenter(x + width / 2, y + height / 2, { zoom: 1, duration: 180 })
-      }),
-    [drawing, flow],
-  )
+  /** Nobody writes well what they cannot read: from far away, under the tools, or below the keyboard of a phone. */
+  const showLabel = useEffectEvent(() => {
+    const node = drawing.diagram.nodes.find(({ id }) => id === drawing.editing.getState())
+    if (!node) return
+    const { x, y, width, height } = findBounds({ nodes: [node] })
+    const centre = { x: x + width / 2, y: y + height / 2 }
+    const place = flow.flowToScreenPosition(centre)
+    const { left, top, right, bottom } = container.current!.getBoundingClientRect()
+    const isInView = place.x > left + 24 && place.x < right - 24 && place.y > top + 64 && place.y < bottom - 24
+    const isNear = flow.getZoom() >= WRITING_ZOOM
+    if (isNear && isInView) return
+    void flow.setCenter(centre.x, centre.y, { zoom: isNear ? flow.getZoom() : 1, duration: 180 })
+  })
+  useEffect(() => drawing.editing.subscribe(() => showLabel()), [drawing])
+  useEffect(() => showLabel(), [size])
 
   const draw = (next: FlowboardDiagram, row?: string) => board.draw(setViewport(next, flow.getViewport()), row)
   const fit = () => {

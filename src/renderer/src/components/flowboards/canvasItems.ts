@@ -28,12 +28,14 @@ export class CanvasItems {
   readonly #nodes = new WeakMap<FlowboardNode, BoxNode>()
   readonly #edges = new WeakMap<FlowboardEdge, Edge>()
 
-  listNodes({ nodes }: FlowboardDiagram, selection: Selection): BoxNode[] {
+  /** A box that is held stays on the canvas when it comes out of view. Without it, dragging and writing would never end. */
+  listNodes({ nodes }: FlowboardDiagram, selection: Selection, held?: ReadonlySet<string>): BoxNode[] {
     return nodes.map((node) => {
       const selected = selection.nodes.has(node.id)
+      const dragging = held?.has(node.id) ?? false
       const known = this.#nodes.get(node)
-      if (known?.selected === selected) return known
-      const item = toCanvasNode(node, selected)
+      if (known?.selected === selected && known.dragging === dragging) return known
+      const item = { ...toCanvasNode(node, selected), dragging }
       this.#nodes.set(node, item)
       return item
     })

@@ -21,12 +21,16 @@ export type Shape = (typeof FLOWBOARD_SHAPE_ORDER)[number]
 /** What was copied last, for every board. */
 export const clipboard = new Store<FlowboardCut | null>(null)
 
+const NOTHING_HELD: ReadonlySet<string> = new Set()
+
 /** What a person does on one canvas. Each method that changes the board is a step for undo. */
 export class Drawing {
   readonly board: OpenFlowboard
   readonly selection = new Store<Selection>(NOTHING_SELECTED)
   /** The box whose label is being written. */
   readonly editing = new Store<string | null>(null)
+  /** The boxes that are being dragged, resized or written on. */
+  readonly held = new Store(NOTHING_HELD)
 
   constructor(board: OpenFlowboard) {
     this.board = board
@@ -119,6 +123,7 @@ export class Drawing {
 
   beginLabel(nodeId: string): void {
     this.board.beginGesture()
+    this.held.set(new Set([nodeId]))
     this.editing.set(nodeId)
   }
 
@@ -131,7 +136,7 @@ export class Drawing {
 
   endLabel(): void {
     this.editing.set(null)
-    this.board.endGesture()
+    this.#release()
   }
 
   /** Without sides, the line follows the places of the boxes. */
@@ -167,9 +172,17 @@ export class Drawing {
       }
     }
     if (isSelecting) this.selection.set({ ...this.selection.getState(), nodes: selected })
-    if (isGesture) this.board.beginGesture()
+    if (isGesture) {
+      this.board.beginGesture()
+      if (this.held.getState() === NOTHING_HELD) this.held.set(new Set([...moved.keys(), ...sized.keys()]))
+    }
     if (moved.size + sized.size > 0) this.#place(moved, sized)
-    if (isGesture === false) this.board.endGesture()
+    if (isGesture === false) this.#release()
+  }
+
+  #release(): void {
+    this.held.set(NOTHING_HELD)
+    this.board.endGesture()
   }
 
   readonly takeEdgeChanges = (changes: Iterable<EdgeChange>): void => {
