@@ -191,10 +191,15 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
           onNodesChange={drawing.takeNodeChanges}
           onEdgesChange={drawing.takeEdgeChanges}
           onConnect={(connection) => drawing.connect(connection)}
-          onConnectEnd={(event, state) => connectToBody(drawing, event, state)}
+          onConnectStart={(_, { nodeId }) => nodeId !== null && drawing.beginConnection(nodeId)}
+          onConnectEnd={(event, state) => {
+            drawing.endConnection()
+            connectToBody(drawing, event, state)
+          }}
           isValidConnection={drawing.canConnect}
           connectionMode={ConnectionMode.Loose}
-          connectionRadius={isTouch() ? 36 : 20}
+          // Whoever aims at the middle of a box means none of its sides.
+          connectionRadius={24}
           defaultViewport={firstViewport}
           minZoom={MIN_ZOOM}
           maxZoom={4}

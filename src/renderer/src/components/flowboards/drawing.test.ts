@@ -44,6 +44,26 @@ test('what the canvas measures and selects is no drawing', () => {
   ])
 })
 
+test('the canvas keeps a box in the hand, even out of view', () => {
+  const drawing = new Drawing(flowboardOf('p', 'held'))
+  const items = new CanvasItems()
+  const drag = (dragging: boolean) =>
+    drawing.takeNodeChanges([{ type: 'position', id: 'a', position: { x: -9000, y: 0 }, dragging }])
+  const steps = [
+    () => drag(true),
+    () => drag(false),
+    () => drawing.beginLabel('a'),
+    () => drawing.endLabel(),
+    () => drawing.beginConnection('a'),
+    () => drawing.endConnection(),
+  ]
+  const kept = steps.map((step) => {
+    step()
+    return items.listNodes(board, NOTHING_SELECTED, drawing.held.getState())[0]!.dragging
+  })
+  expect(kept).toEqual([true, false, true, false, true, false])
+})
+
 test.each(TEMPLATES)('the template "$id" is a whole diagram in each language', ({ build }) => {
   for (const language of ['en', 'es']) {
     const diagram = build(i18n.getFixedT(language))

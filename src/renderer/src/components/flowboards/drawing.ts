@@ -29,7 +29,7 @@ export class Drawing {
   readonly selection = new Store<Selection>(NOTHING_SELECTED)
   /** The box whose label is being written. */
   readonly editing = new Store<string | null>(null)
-  /** The boxes that are being dragged, resized or written on. */
+  /** The boxes that are being dragged, resized, connected or written on. */
   readonly held = new Store(NOTHING_HELD)
 
   constructor(board: OpenFlowboard) {
@@ -137,6 +137,14 @@ export class Drawing {
   endLabel(): void {
     this.editing.set(null)
     this.#release()
+  }
+
+  beginConnection(nodeId: string): void {
+    this.held.set(new Set([nodeId]))
+  }
+
+  endConnection(): void {
+    this.held.set(NOTHING_HELD)
   }
 
   /** Without sides, the line follows the places of the boxes. */
