@@ -144,7 +144,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
       dismissToast(notice)
     }
   }
-  useBoardShortcuts(frame, container, {
+  const listeners = useBoardShortcuts(frame, container, {
     copy: drawing.copy,
     selectAll: drawing.selectAll,
     deselect: drawing.deselect,
@@ -235,7 +235,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
     </div>
   )
   return (
-    <div ref={frame} className="relative flex size-full min-h-0">
+    <div ref={frame} {...listeners} className="relative flex size-full min-h-0">
       <div
         className={cn(
           'pointer-events-none absolute inset-x-2 top-2 z-10 flex justify-center gap-2 *:pointer-events-auto',

@@ -1,6 +1,6 @@
 import { act, fireEvent, render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
-import { useRef } from 'react'
+import { useRef, useState } from 'react'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { apply, board, set } from '../../../../shared/flowboards/board.fixture.ts'
 import { Drawing, DrawingContext } from './drawing.ts'
@@ -11,11 +11,17 @@ import { type BoardActions, useBoardShortcuts } from './useBoardShortcuts.ts'
 
 function Board(actions: BoardActions) {
   const frame = useRef<HTMLDivElement>(null)
-  useBoardShortcuts(frame, frame, actions)
+  const [isDone, setDone] = useState(false)
+  const listeners = useBoardShortcuts(frame, frame, actions)
   return (
     <>
-      <div ref={frame}>
+      <div ref={frame} {...listeners}>
         <button type="button">canvas</button>
+        {!isDone && (
+          <button type="button" onClick={() => setDone(true)}>
+            once
+          </button>
+        )}
         <textarea aria-label="label" />
       </div>
       <button type="button">elsewhere</button>
@@ -43,9 +49,18 @@ test('the shortcuts belong to the board, but not to the labels that people write
   await user.keyboard(all)
   const shortcuts = ['undo', 'redo', 'selectAll', 'duplicate', 'copy', 'paste', 'delete', 'delete']
   expect(done).toEqual([...shortcuts, '-5 0', 'deselect'])
+
+  // Its button has gone with the focus.
+  await user.click(screen.getByText('once'))
+  await user.keyboard('{Control>}z{/Control}')
+  expect(done).toHaveLength(11)
+  await user.click(document.body)
+  await user.keyboard('{Control>}z{/Control}')
+  expect(done).toHaveLength(11)
+  screen.getByText('canvas').focus()
   unmount()
   await user.keyboard('{Control>}z{/Control}')
-  expect(done).toHaveLength(10)
+  expect(done).toHaveLength(11)
 })
 
 test('a long press on a box offers what can be done with it', async () => {

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react'
+import { type DOMAttributes, type RefObject, useEffect, useRef } from 'react'
 import { isMac } from '../../ipc/index.ts'
 
 export interface BoardActions {
@@ -15,26 +15,29 @@ export interface BoardActions {
   move?(x: number, y: number): void
 }
 
-/** Runs the board's shortcuts while the focus is in its frame, and not in a field. */
+/** Runs the board's shortcuts while the focus is in its frame, and not in a field. Answers the listeners of the frame. */
 export function useBoardShortcuts(
   frame: RefObject<HTMLElement | null>,
   canvas: RefObject<HTMLElement | null>,
   actions: BoardActions,
-): void {
+): Pick<DOMAttributes<HTMLElement>, 'onPointerDownCapture' | 'onFocusCapture'> {
   const latest = useRef(actions)
+  // Nothing has the focus once its button or dialog has gone, and the next key is for the board all the same.
+  const isLast = useRef(false)
   useEffect(() => {
     latest.current = actions
   })
   useEffect(() => {
     const follow = (event: KeyboardEvent) => {
       const focused = document.activeElement
-      if (!focused || !frame.current?.contains(focused) || isField(focused)) return
+      const isLost = focused === document.body && isLast.current
+      if (!focused || isField(focused) || !(isLost || frame.current?.contains(focused))) return
       // Enter presses a button.
       if (event.key === 'Enter' && focused.closest('button, [role=menuitem]')) return
       const [x, y] = ARROWS[event.key] ?? []
       // A selected box that has the focus has moved already, with all others that are selected.
       if (x !== undefined && y !== undefined) {
-        if (canvas.current?.contains(focused) && !event.defaultPrevented) {
+        if ((isLost || canvas.current?.contains(focused)) && !event.defaultPrevented) {
           const step = event.shiftKey ? 20 : 5
           latest.current.move?.(x * step, y * step)
         }
@@ -45,14 +48,26 @@ export function useBoardShortcuts(
       if (!action) return
       event.preventDefault()
       action()
-      // The focus goes with a box that has gone, and the next key is for the board all the same.
       requestAnimationFrame(() => {
         if (document.activeElement === document.body) canvas.current?.focus({ preventScroll: true })
       })
     }
+    const leave = () => {
+      isLast.current = false
+    }
     window.addEventListener('keydown', follow)
-    return () => window.removeEventListener('keydown', follow)
+    window.addEventListener('pointerdown', leave, true)
+    window.addEventListener('focusin', leave, true)
+    return () => {
+      window.removeEventListener('keydown', follow)
+      window.removeEventListener('pointerdown', leave, true)
+      window.removeEventListener('focusin', leave, true)
+    }
   }, [frame, canvas])
+  const enter = () => {
+    isLast.current = true
+  }
+  return { onPointerDownCapture: enter, onFocusCapture: enter }
 }
 
 const ARROWS: Readonly<Record<string, readonly [x: number, y: number]>> = {
