@@ -29,12 +29,17 @@ export async function openPlan(
   return { ...world, world, repository, sessionId, readStatuses }
 }
 
-/** What each agent does, by the first words that it reads. Reviewers find all well. */
-export function play(server: ModelServer, steps: Readonly<Record<string, readonly AnswerPart[]>>): void {
+/** What each agent does, by the first words that it reads. Reviewers find all well, unless they want changes. */
+export function play(
+  server: ModelServer,
+  steps: Readonly<Record<string, readonly AnswerPart[]>>,
+  wantsChanges: (id: string) => boolean = () => false,
+): void {
   const answerAt = (index: number) => (request: ModelRequest) => {
     const [, phase = '', id = ''] = /(Implement|Review) task \[(\w+)\]/.exec(request.turns[0]?.text ?? '') ?? []
     if (phase === '') return 'I have heard.'
-    return phase === 'Review' ? approved : (steps[id]?.[index] ?? ready)
+    if (phase === 'Implement') return steps[id]?.[index] ?? ready
+    return wantsChanges(id) ? '{"status":"changes_requested","reason":"More"}' : approved
   }
   server.play({ '*': [answerAt(0), answerAt(1), answerAt(2)] })
 }

@@ -1,33 +1,45 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openPlan, play, run } from './openPlan.fixture.ts'
 
 const append = (id: string) => run(`echo ${id} >> all; sleep 0.1; echo ${id} >> all`)
 
-test('Agents do the tasks side by side, each becomes a commit, and the session hears of it once', async () => {
-  const { invoke, project, readStatuses, readTexts, repository, server, sessionId, dataDir, asked } = await openPlan({
-    x: {},
-    y: {},
-    z: { dependsOn: ['x'] },
-  })
-  const meet = (own: string, other: string) =>
+test('Agents do the tasks side by side, each becomes a commit, and what the person does meanwhile stays', async () => {
+  const { invoke, project, readStatuses, readTexts, repository, server, sessionId, dataDir, asked } = await openPlan(
+    { x: {}, y: {}, z: {}, x2: { dependsOn: ['x'] }, y2: { dependsOn: ['y'] }, z2: { dependsOn: ['z'] } },
+    { files: { a: 'one\n', b: 'one\n', c: 'one\n', line: 'one\n' } },
+  )
+  const here = (id: string) => join(project, `../${id}.here`)
+  /** They all change the same line, and two of them find the conflict in their copies. */
+  const begin = (id: string) =>
     run(
-      `echo ${own} > ${own}; touch ${project}/../${own}.here; until [ -e ${project}/../${other}.here ]; do sleep 0.02; done`,
+      `if grep -q '<<<<' line; then sed -i '/^[<=>]/d' line; else echo ${id} > line; fi; echo ${id} >> ${id}; touch ${here(id)}; until [ -e ${here('go')} ]; do sleep 0.02; done`,
     )
-  play(server, { x: [meet('x', 'y')], y: [meet('y', 'x')], z: [run('cat x > z')] })
-  repository?.write({ 'a.txt': 'mine\n' })
+  let changes = 0
+  play(
+    server,
+    { x: [begin('x')], y: [begin('y')], z: [begin('z')], x2: [run('cat x > x2')], y2: [run('cat y > y2')] },
+    (id) => id === 'x2' && changes++ < 2,
+  )
   await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
-  await expect.poll(readStatuses, { timeout: 60_000 }).toEqual(['done', 'done', 'done'])
+  await expect.poll(() => ['x', 'y', 'z'].every((id) => existsSync(here(id))), { timeout: 60_000 }).toBe(true)
+  repository?.commit({ c: 'committed\n' })
+  repository?.write({ a: 'staged\n', b: 'changed\n' })
+  repository?.git('add', 'a')
+  writeFileSync(here('go'), '')
+
+  await expect.poll(readStatuses, { timeout: 120_000 }).toEqual(Array.from({ length: 6 }, () => 'done'))
   await expect.poll(async () => (await readTexts(sessionId)).at(-1)).toBe('I have heard.')
   expect(repository?.git('log', '--format=%s').split('\n').toSorted()).toEqual([
     'Change',
-    'Write x',
-    'Write y',
-    'Write z',
+    'Change',
+    ...['x', 'x2', 'y', 'y2', 'z'].map((id) => `Write ${id}`),
   ])
-  expect(repository?.git('status', '--porcelain')).toBe('M a.txt')
-  expect(readFileSync(join(project, 'z'), 'utf8')).toBe('x\n')
+  expect(repository?.git('status', '--porcelain').split('\n')).toEqual(['M  a', ' M b'])
+  expect(repository?.git('log', '--all', '--format=%h', '-S<<<<')).toBe('')
+  expect(readFileSync(join(project, 'line'), 'utf8').trim().split('\n').toSorted()).toEqual(['x', 'y', 'z'])
+  expect(changes).toBe(3)
   await expect.poll(() => repository?.git('branch', '--format=%(refname:short)')).toBe('main')
   expect(
     existsSync(join(dataDir, 'worktrees/project/ultra')) && readdirSync(join(dataDir, 'worktrees/project/ultra')),
