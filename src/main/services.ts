@@ -36,6 +36,7 @@ import { openPreview } from './preview/index.ts'
 import { openProfiles } from './profiles/index.ts'
 import { openPlanLaunches, openProjectDeletions, openProjects } from './projects/index.ts'
 import { openProviders } from './providers/index.ts'
+import { openReviews } from './reviews/index.ts'
 import { openRemoteHosts } from './remoteHosts/index.ts'
 import { createSecretStore } from './secrets/index.ts'
 import type { Service, ServiceBase, World } from './service/index.ts'
@@ -216,6 +217,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     deliverables: openDeliverables({ ...world, artifacts: artifacts.services, documents: documents.service }),
     comments: openComments(world),
     analysis: openAnalysis(world),
+    reviews: openReviews({ ...world, plans }),
     git,
     terminal: openTerminal({ ...world, registry: sessions.ptySurfaces }),
     browser,

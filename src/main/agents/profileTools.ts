@@ -8,7 +8,7 @@ import {
 import type { ConfiguredAgent } from '../profiles/index.ts'
 import type { AgentOrder, SubAgents } from './subAgents.ts'
 
-const ProfileInput = SpawnInput.pick({ task: true, description: true, background: true })
+const ProfileInput = SpawnInput.pick({ task: true, description: true, background: true, readOnly: true })
 
 interface Needs {
   subAgents: SubAgents

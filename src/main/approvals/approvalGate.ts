@@ -27,6 +27,7 @@ import { listOriginals } from './holdInCopy.ts'
 export interface GatedSession extends SessionFolders {
   mode: SessionMode
   origin?: SessionOrigin
+  metadata?: Readonly<Record<string, unknown>>
 }
 
 export interface ApprovalNeeds extends ServiceBase, OwnFiles {
@@ -192,9 +193,10 @@ export class ApprovalGate {
   #getPolicy(sessionId: string): Omit<ApprovalPolicy, 'isGranted'> {
     const { config, listOpenFolders } = this.#needs
     const session = this.#getSession(sessionId)
-    const { mode, projectPath, workspaceRoot } = session
+    const { mode, metadata, projectPath, workspaceRoot } = session
     return {
       mode,
+      onlyReviews: metadata?.doverOvoderSourceSessionId !== undefined,
       commandRules: {
         allow: config.get(allowedCommands),
         deny: config.get(deniedCommands),

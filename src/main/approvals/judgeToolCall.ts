@@ -13,6 +13,7 @@ import {
   isBlockedByPlan,
   isToolAutoApproved,
   type PathVerdict,
+  refuseInReview,
   staysInOpenFolders,
 } from './toolPolicy.ts'
 import { explainApproval } from './toolRisk.ts'
@@ -20,6 +21,8 @@ import { explainApproval } from './toolRisk.ts'
 /** What holds for a session at this moment. */
 export interface ApprovalPolicy {
   mode: SessionMode
+  /** The session reviews another one, and changes nothing in whatever mode. */
+  onlyReviews: boolean
   commandRules: CommandRules
   openFolders: readonly OpenFolder[]
   /** A call must stay within all of them. They cost the most to find out, so they are made when they are needed. */
@@ -56,6 +59,8 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
     const reasons = { reason: 'denylist', reasonCode: 'denylist_rule' } as const
     return { action: 'deny', reason: 'denied by denylist', explanation: { ...explanation, ...reasons } }
   }
+  const refusal = policy.onlyReviews ? refuseInReview(toolName, input, facts) : undefined
+  if (refusal !== undefined) return { action: 'deny', reason: refusal, explanation }
   if (isBlockedByPlan(mode, facts)) {
     const reason = `Plan mode only allows reading and writing Markdown files, so "${toolName}" was not run.`
     return { action: 'deny', reason, explanation }

@@ -7,7 +7,7 @@ import {
   type PathDecision,
   type PathScope,
 } from '@loomdesk/engine-core'
-import { isPathInside, type ToolCallFacts, type ToolEffect, type ToolPolicies } from '@loomdesk/engine-shared'
+import { isPathInside, isRecord, type ToolCallFacts, type ToolEffect, type ToolPolicies } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
 import type { ClosedPath } from '@loomdesk/ipc/areas/approval'
 import type { OpenFolder } from './ownFiles.ts'
@@ -25,6 +25,19 @@ export function isToolAutoApproved(mode: SessionMode, facts: ToolCallFacts): boo
 /** Whether a call is refused without asking, because it would change more than a plan's text. */
 export function isBlockedByPlan(mode: SessionMode, facts: ToolCallFacts): boolean {
   return mode === 'plan' && !onlyDoes(facts, 'read') && !writesOnlyMarkdown(facts)
+}
+
+/**
+ * Why a call is refused where agents only review. They may look at things, ask, and have others look at things for them.
+ */
+export function refuseInReview(toolName: string, input: unknown, facts: ToolCallFacts): string | undefined {
+  if (onlyDoes(facts, 'read')) return undefined
+  const isDelegation = facts.owner === 'application' && /^(spawn_agent$|subagent_)/.test(toolName)
+  if (!isDelegation) {
+    return 'Doverovoder is read-only: do not edit files, update plans, execute commands or start implementation work.'
+  }
+  if (isRecord(input) && input.readOnly === true && !input.isolatedWorktree) return undefined
+  return 'Doverovoder only delegates read-only reviews; pass readOnly:true without an isolated worktree.'
 }
 
 /** False also for a call that may do anything. */

@@ -105,15 +105,14 @@ export function readChanges(folder: string): Promise<ChangedLines> {
 }
 
 /** The same as soon as it can be had: of a long diff, only the first lines. */
-export function readFirstChanges(folder: string): Promise<ChangedLines> {
-  return compare(folder, ['.'], async (comparison) => {
-    const [files, diff] = await Promise.all([
-      listFiles(comparison),
-      comparison.print(patch, { firstBytes: FIRST_BYTES }),
-    ])
-    if (Buffer.byteLength(diff) < FIRST_BYTES) return { files, diff }
-    return { files, diff: diff.slice(0, diff.lastIndexOf('\n')), isBeginning: true }
-  })
+export function readFirstChanges(folder: string, since?: string): Promise<ChangedLines> {
+  return compare(folder, ['.'], readBeginning, since)
+}
+
+async function readBeginning(comparison: Comparison): Promise<ChangedLines> {
+  const [files, diff] = await Promise.all([listFiles(comparison), comparison.print(patch, { firstBytes: FIRST_BYTES })])
+  if (Buffer.byteLength(diff) < FIRST_BYTES) return { files, diff }
+  return { files, diff: diff.slice(0, diff.lastIndexOf('\n')), isBeginning: true }
 }
 
 /** The unified diff between the last commit and all files, or some of them. New ones are in it, too. */
