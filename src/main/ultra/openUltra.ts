@@ -97,6 +97,10 @@ export function openUltra(needs: Needs) {
   }
   const isPaused = (sessionId: string) => plans.readAuto(sessionId).mode !== 'auto' || isStopped(sessionId)
 
+  /** Whatever made the session's own turn fail would do the same to all tasks, until the person lets them go on. */
+  const hasFailedSince = ({ id, state }: SessionRecord, startedAt: number) =>
+    state === 'error' && (sessions.turnLog.read(id).at(-1)?.endedAt ?? 0) >= startedAt
+
   const host: UltraHost = {
     readPlan: async (sessionId) => ({ items: readItems(sessionId) }),
     async readPolicy(sessionId) {
@@ -112,8 +116,7 @@ export function openUltra(needs: Needs) {
           engines.isStarted(sessionId) &&
           !activity.hasTurn(sessionId) &&
           record.mode !== 'plan' &&
-          record.state !== 'error' &&
-          record.state !== 'interrupted',
+          !hasFailedSince(record, plans.requireStart(sessionId)),
         maxAgents: ULTRA_DISPATCH_MAX,
         budgetAllowed: active && hasBudget(record, plans.readAuto(sessionId), readItems(sessionId), now()),
         runStartedAt: active ? plans.requireStart(sessionId) : undefined,
@@ -364,6 +367,8 @@ export function openUltra(needs: Needs) {
     }),
     /** Answers false where the session's own agent does the tasks. */
     coordinate(sessionId: string): boolean {
+      // The application may have been closed before that was due.
+      ultraSwitch.applyPending(sessionId)
       if (!findRecord(sessionId)?.ultraMode) return false
       goOn(sessionId).catch((error: unknown) => host.onError(sessionId, error))
       return true

@@ -76,6 +76,24 @@ test('Agents end with a stop or with the application, and their tasks go on in t
   expect([places.length, new Set(places).size]).toEqual([3, 1])
 })
 
+test('After an outage, the person lets all tasks be tried again at once, with their descriptions', async () => {
+  const { asked, invoke, readStatuses, server, sessionId } = await openPlan(
+    { x: { note: 'As in the old one.' }, y: {}, z: { dependsOn: ['x'] } },
+    { files: {} },
+  )
+  server.play({ '*': [{ fail: 401 }] })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  // The session's own agent cannot be told either.
+  await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state, { timeout: 60_000 }).toBe('error')
+  expect(await readStatuses()).toEqual(['blocked', 'blocked', 'pending'])
+  server.requests.length = 0
+  play(server, {})
+  await invoke('session:planContinueNow', { sessionId })
+  await expect.poll(readStatuses, { timeout: 60_000 }).toEqual(['done', 'done', 'done'])
+  const tasks = asked().map(({ turns }) => turns[0]?.text ?? '')
+  expect(tasks.filter((text) => text.includes('Task description: As in the old one.\n')).length).toBe(2)
+})
+
 test('Without git, agents work in the folder itself, and those that write the same files one after the other', async () => {
   const { invoke, project, readStatuses, server, sessionId } = await openPlan(
     { x: { ownedPaths: ['all'] }, y: { ownedPaths: ['all'] } },
