@@ -1,5 +1,6 @@
 import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { ConfirmModal } from '../ui/index.ts'
 
 interface DeleteArtifactDialogProps extends DialogProps {
@@ -14,7 +15,7 @@ export function DeleteArtifactDialog({ title, onDelete, onClose }: DeleteArtifac
       open
       destructive
       onOpenChange={onClose}
-      title={t('documents.deleteTitle', { name: title })}
+      title={t('documents.deleteTitle', { name: showHiddenCharacters(title) })}
       description={t('artifacts.deleteConfirm')}
       confirmLabel={t('documents.delete')}
       cancelLabel={t('common.cancel')}

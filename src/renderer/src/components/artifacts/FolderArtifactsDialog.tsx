@@ -4,6 +4,7 @@ import type { DialogProps } from '../../contributions/index.ts'
 import { formatWhen } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { InlineError, ListRow, Modal, SearchInput } from '../ui/index.ts'
 import { artifactFolderOf } from './artifactFolder.ts'
 
@@ -41,7 +42,7 @@ export function FolderArtifactsDialog({ view, onOpen, onClose }: FolderArtifacts
                 onOpen({ kind: 'artifact', scope: openAs, artifactId: id, name: title })
               }}
             >
-              <span className="min-w-0 flex-1 truncate">{title}</span>
+              <span className="min-w-0 flex-1 truncate">{showHiddenCharacters(title)}</span>
               <time className="text-secondary text-subtle tabular-nums">{formatWhen(Date.parse(modifiedAt))}</time>
             </ListRow>
           </li>

@@ -1,6 +1,7 @@
 import { ArrowLeft } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { IconButton } from '../ui/index.ts'
 import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 
@@ -24,7 +25,7 @@ export function PanelPage({ title, hint = title, onBack, tools, children }: Pane
       <header className="flex h-9 shrink-0 items-center gap-1 pr-2 pl-1.5 pointer-coarse:h-12">
         <IconButton icon={ArrowLeft} label={t('documents.all')} onClick={onBack} />
         <h2 tabIndex={-1} title={hint} className="min-w-0 flex-1 truncate font-medium outline-none">
-          {title}
+          {showHiddenCharacters(title)}
         </h2>
         {tools}
       </header>
