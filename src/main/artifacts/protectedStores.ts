@@ -2,7 +2,7 @@ import { realpathSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { ARTIFACTS_DIRECTORY } from '../documents/index.ts'
+import { ARTIFACTS_DIRECTORY } from '../../shared/documents/innerLibraries.ts'
 import type { FolderStore } from '../folders/index.ts'
 
 /** A folder whose files change only through their library. Its path has no links. */

@@ -4,11 +4,8 @@ import { join, posix, relative, resolve, sep } from 'node:path'
 import { resolveRealPath } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { PROJECTS_DIRECTORY, SESSIONS_DIRECTORY } from '../../shared/documents/innerLibraries.ts'
+import { ARTIFACTS_DIRECTORY, PROJECTS_DIRECTORY, SESSIONS_DIRECTORY } from '../../shared/documents/innerLibraries.ts'
 import { DocumentServiceError, errorFrom, invalidOperation } from './documentError.ts'
-
-/** Belongs to the library of artifacts, and lies among the documents of a folder. */
-export const ARTIFACTS_DIRECTORY = 'artefactos'
 
 /** The folder in which the documents of something lie. It need not exist. */
 export interface DocumentRoot {

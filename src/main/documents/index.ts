@@ -1,6 +1,5 @@
 export { findTargets, requireAccess } from './documentAccess.ts'
 export { DocumentServiceError, type DocumentErrorCode } from './documentError.ts'
-export { ARTIFACTS_DIRECTORY } from './documentRoot.ts'
 export type { DocumentService } from './documentService.ts'
 export { office, type TextBlock } from './office/index.ts'
 export { unpackEntry } from './office/unpackEntry.ts'

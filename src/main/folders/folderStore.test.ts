@@ -38,8 +38,8 @@ test('a folder says where its documents lie, and refuses itself as the place', a
   mkdirSync(join(folder, 'soporte'))
   await store.setDocsPath(folder, './soporte/')
   const described = { path: folder, name: 'project', diskEmpty: false, docsPath: 'soporte' }
-  // The documents of its projects are theirs.
-  mkdirSync(join(folder, 'soporte', 'proyects'))
+  // The documents of its projects are theirs, and artifacts have a list of their own.
+  for (const name of ['proyects', 'artefactos']) mkdirSync(join(folder, 'soporte', name))
   expect(store.describe()).toEqual([described])
   writeFileSync(join(folder, 'soporte', 'a.txt'), '')
   expect(store.describe()).toEqual([{ ...described, hasDocuments: true }])

@@ -4,7 +4,7 @@ import { localizedError } from '@loomdesk/ipc'
 import type { WorkspaceFolder } from '@loomdesk/ipc/areas/folder'
 import { hasErrorCode, StoredFile } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
-import { PROJECTS_DIRECTORY, SESSIONS_DIRECTORY } from '../../shared/documents/innerLibraries.ts'
+import { ARTIFACTS_DIRECTORY, PROJECTS_DIRECTORY, SESSIONS_DIRECTORY } from '../../shared/documents/innerLibraries.ts'
 import type { ServiceBase } from '../service/index.ts'
 
 const OpenFolder = z.looseObject({
@@ -113,9 +113,12 @@ export class FolderStore {
 }
 
 /** Those of projects and sessions are none of the folder itself. */
+/** What lies there belongs to others. */
+const othersDirectories = new Set([PROJECTS_DIRECTORY, SESSIONS_DIRECTORY, ARTIFACTS_DIRECTORY])
+
 function holdsDocuments(path: string): boolean {
   try {
-    return readdirSync(path).some((name) => name !== PROJECTS_DIRECTORY && name !== SESSIONS_DIRECTORY)
+    return readdirSync(path).some((name) => !othersDirectories.has(name))
   } catch {
     return false
   }
