@@ -98,20 +98,23 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
   const [firstViewport] = useState(() => findViewport(diagram, size))
 
   /** Nobody writes well what they cannot read: from far away, under the tools, or below the keyboard of a phone. */
-  const showLabel = useEffectEvent(() => {
+  const showLabel = useEffectEvent((panelHeight: number) => {
     const node = drawing.diagram.nodes.find(({ id }) => id === drawing.editing.getState())
     if (!node) return
     const { x, y, width, height } = findBounds({ nodes: [node] })
     const centre = { x: x + width / 2, y: y + height / 2 }
     const place = flow.flowToScreenPosition(centre)
-    const { left, top, right, bottom } = container.current!.getBoundingClientRect()
-    const isInView = place.x > left + 24 && place.x < right - 24 && place.y > top + 64 && place.y < bottom - 24
+    const { left, top, right } = container.current!.getBoundingClientRect()
+    const isInView =
+      place.x > left + 24 && place.x < right - 24 && place.y > top + 64 && place.y < top + panelHeight - 24
     const isNear = flow.getZoom() >= WRITING_ZOOM
     if (isNear && isInView) return
     void flow.setCenter(centre.x, centre.y, { zoom: isNear ? flow.getZoom() : 1, duration: 180 })
   })
-  useEffect(() => drawing.editing.subscribe(() => showLabel()), [drawing])
-  useEffect(() => showLabel(), [size])
+  useEffect(() => {
+    showLabel(size.height)
+    return drawing.editing.subscribe(() => showLabel(size.height))
+  }, [drawing, size.height])
 
   const draw = (next: FlowboardDiagram, row?: string) => board.draw(setViewport(next, flow.getViewport()), row)
   const fit = () => {

@@ -79,7 +79,7 @@ test('a long press on a box offers what can be done with it', async () => {
     </DrawingContext>,
   )
   fireEvent.pointerDown(screen.getByText('Box'), { pointerType: 'touch' })
-  act(() => vi.runAllTimers())
+  act(() => void vi.runAllTimers())
   expect(screen.getAllByRole('menuitem').map(({ textContent }) => textContent)).toContainEqual(
     expect.stringContaining('Delete'),
   )
