@@ -29,15 +29,16 @@ export function useBoardShortcuts(
   })
   useEffect(() => {
     const follow = (event: KeyboardEvent) => {
+      // An open menu has taken it, or the box that has the focus: that moves by itself, with all others that are selected.
+      if (event.defaultPrevented) return
       const focused = document.activeElement
       const isLost = focused === document.body && isLast.current
       if (!focused || isField(focused) || !(isLost || frame.current?.contains(focused))) return
       // Enter presses a button.
       if (event.key === 'Enter' && focused.closest('button, [role=menuitem]')) return
       const [x, y] = ARROWS[event.key] ?? []
-      // A selected box that has the focus has moved already, with all others that are selected.
       if (x !== undefined && y !== undefined) {
-        if ((isLost || canvas.current?.contains(focused)) && !event.defaultPrevented) {
+        if (isLost || canvas.current?.contains(focused)) {
           const step = event.shiftKey ? 20 : 5
           latest.current.move?.(x * step, y * step)
         }
