@@ -9,6 +9,8 @@ import { useSessions } from '../components/sessions/index.ts'
 import type { PaletteCommand } from '../contributions/PaletteDialog.tsx'
 import { useSessionCommands, useWindowCommands, type Command } from '../contributions/commands.ts'
 import { CommandPalette } from './CommandPalette.tsx'
+import { findItemKind } from './panelTabs.ts'
+import { findOwnItem } from './useNavigation.ts'
 
 /** Every session, project and command of the window, found by typing. */
 export function WorkspacePalette({ onClose }: DialogProps) {
@@ -30,13 +32,17 @@ export function WorkspacePalette({ onClose }: DialogProps) {
           preview: 5,
           commands: sessions
             .toSorted((a, b) => Number(a.archived) - Number(b.archived) || b.updatedAt - a.updatedAt)
-            .map(({ id, title, projectPath }) => ({
-              id,
-              label: title,
-              detail: folderNameOf(projectPath),
-              icon: MessageSquare,
-              run: () => openSession(id),
-            })),
+            .map((listed) => {
+              const { id, title, projectPath } = listed
+              const item = findOwnItem(listed)
+              return {
+                id,
+                label: title,
+                detail: folderNameOf(projectPath),
+                icon: (item && findItemKind(item)?.icon) ?? MessageSquare,
+                run: () => (item ? openProjectItem(item) : openSession(id)),
+              }
+            }),
         },
         {
           heading: t('palette.projects'),

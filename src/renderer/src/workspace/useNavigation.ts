@@ -125,7 +125,7 @@ export function useNavigation() {
 }
 
 /** A board has a conversation of its own, with the same id. It is for nothing else. */
-function findOwnItem(session: SessionSummary | null | undefined): ProjectItem | undefined {
+export function findOwnItem(session: SessionSummary | null | undefined): ProjectItem | undefined {
   const { id, role, projectId } = session ?? {}
   return role === 'flowboard' && id && projectId ? { kind: 'flowboard', projectId, id } : undefined
 }
