@@ -1,1 +1,2 @@
 export { openAgents } from './openAgents.ts'
+export { makeTitle } from './subAgents.ts'

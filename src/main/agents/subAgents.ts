@@ -355,7 +355,8 @@ export class SubAgents {
   }
 }
 
-function makeTitle({ description, task }: Pick<AgentOrder, 'description' | 'task'>): string {
+/** A few words by which people know the work. */
+export function makeTitle({ description, task }: Pick<AgentOrder, 'description' | 'task'>): string {
   const [line = ''] = (description?.trim() || task.trim()).split('\n')
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE - 1).toWellFormed()}…` : line
 }

@@ -1,6 +1,7 @@
 import { localizedError } from '@loomdesk/ipc'
 import { reviewChannels } from '@loomdesk/ipc/areas/review'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { makeTitle } from '../agents/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { openPlans } from '../plans/index.ts'
 import type { World } from '../service/index.ts'
@@ -25,6 +26,7 @@ export function openReviews({ plans, providers, sessions }: Needs) {
     }
     const titles = plans.getPlan(sourceId).items.flatMap(({ status, title }) => (status === 'done' ? title : []))
     const subject = scope === '' ? await findReviewedChanges(sessions.resolveFolder(sourceId), titles) : scope
+    const name = makeTitle({ task: scope || source.title })
     const draft = creation.draft({
       projectPath,
       projectId,
@@ -32,7 +34,7 @@ export function openReviews({ plans, providers, sessions }: Needs) {
       providerId,
       modelId,
       kind: 'session',
-      title: `Doverovoder: ${scope || source.title}`,
+      title: `Doverovoder: ${name}`,
       // Plan mode allows no other agents.
       mode: mode === 'plan' ? 'ask' : mode,
       startedBy: source.origin,
@@ -42,7 +44,7 @@ export function openReviews({ plans, providers, sessions }: Needs) {
     await delivery.startTurn(review.id, {
       prompt: `${REQUEST}\n\n${subject}`,
       label: 'review.opening',
-      labelValues: { subject: scope || source.title },
+      labelValues: { subject: name },
     })
     return review
   }

@@ -2,6 +2,7 @@ import { ListChecks } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { PlanLink } from './PlanLink.tsx'
 import { setGoal } from './setGoal.ts'
+import { UltraSwitches } from './UltraSwitches.tsx'
 
 contribute('plans', {
   slashCommands: {
@@ -12,6 +13,7 @@ contribute('plans', {
     },
   },
   composerLines: [{ order: -1, Line: lazyPiece(async () => (await import('./StoppedPlanLine.tsx')).StoppedPlanLine) }],
+  effortMenu: [{ when: (_, { sessionId }) => sessionId !== undefined, Entry: UltraSwitches }],
   composerLinks: [{ order: 1, Link: PlanLink }],
   tools: {
     planRead: {

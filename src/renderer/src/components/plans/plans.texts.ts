@@ -11,6 +11,9 @@ const en = {
     updated: 'updated the plan',
     wentOn: 'The agent goes on with the plan',
     agentsEnded: 'The agent looks at what the others have done',
+    ultraHint: 'Several agents do the tasks of the plan side by side, and review each other.',
+    ultraFailed: 'The agents stay as they were',
+    fastHint: 'The fastest agents are chosen, whatever they cost.',
   },
   planFailure: {
     damaged: 'The file with the plan of this session is damaged. Start the plan anew; what it held is kept in {{path}}',
@@ -43,6 +46,9 @@ const es: typeof en = {
     updated: 'actualizó el plan',
     wentOn: 'El agente sigue con el plan',
     agentsEnded: 'El agente mira lo que han hecho los demás',
+    ultraHint: 'Varios agentes hacen a la vez las tareas del plan y se revisan entre ellos.',
+    ultraFailed: 'Los agentes siguen como estaban',
+    fastHint: 'Se eligen los agentes más rápidos, cuesten lo que cuesten.',
   },
   planFailure: {
     damaged:

@@ -1,9 +1,10 @@
 import type { EffortSelection } from '@loomdesk/ipc/areas/session'
+import { Waypoints } from 'lucide-react'
 import { useState } from 'react'
 import { buildEffortSteps, toEffortSelection, toEffortStep, type EffortStep } from '../../../../shared/effortScale.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useModelOptions } from '../providers/index.ts'
-import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
+import { Button, cn, Icon, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
 import { useSession } from './AppStoreProvider.tsx'
 import { TurnMenuEntries, useMenuEntries } from './TurnMenuEntries.tsx'
 import { findModel, type ComposerSettings } from './turnSettings.ts'
@@ -23,17 +24,26 @@ export function EffortMenu({ settings }: { settings: ComposerSettings }) {
   if (steps.length === 0 && !hasEntries) return null
   const value = toEffortStep(settings.effort)
   const name = nameStep(value)
-  const label = [t('composer.effortOf', { effort: name }), ultraMode && 'Ultradesk', raridAzevu && 'RaridAzevu']
+  const hasSteps = steps.length > 0
+  const label = [
+    hasSteps && t('composer.effortOf', { effort: name }),
+    (ultraMode || !hasSteps) && 'Ultradesk',
+    ultraMode && raridAzevu && 'RaridAzevu',
+  ]
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
         <Button variant="ghost" size="sm" aria-label={label.filter(Boolean).join(' · ')} className="gap-1.5">
-          <EffortDots steps={steps} value={value} ultraMode={ultraMode} raridAzevu={raridAzevu} />
-          <span className="max-sm:hidden">{name}</span>
+          {hasSteps || ultraMode ? (
+            <EffortDots steps={steps} value={value} ultraMode={ultraMode} raridAzevu={raridAzevu} />
+          ) : (
+            <Icon icon={Waypoints} size="sm" />
+          )}
+          {hasSteps && <span className="max-sm:hidden">{name}</span>}
         </Button>
       </PopoverTrigger>
       <PopoverContent aria-label={t('composer.effort')} className="w-64 p-0" onCloseAutoFocus={onCloseAutoFocus}>
-        {steps.length > 0 && (
+        {hasSteps && (
           <div className="p-3">
             <div className="mb-2 flex justify-between gap-2">
               <span className="font-medium">{t('composer.effort')}</span>
