@@ -40,6 +40,9 @@ export async function openAgentWorld(settings: object = {}, options?: Applicatio
     get providers() {
       return run.world.providers
     },
+    get artifactStore() {
+      return run.world.artifactStore
+    },
     /** What people and the agent have said. */
     async readTexts(sessionId: string): Promise<string[]> {
       const messages = await run.invoke('session:readMessages', { sessionId })

@@ -82,6 +82,7 @@ export {
   sanitizeVerificationUrl,
   searchText,
   SessionFiles,
+  type ToolArtifact,
   ToolArtifactStore,
   verificationRunId,
   writeVerificationArtifact,

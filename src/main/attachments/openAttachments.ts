@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { AttachmentStore, AttachmentUploads, SessionFiles, ToolArtifactStore } from '@loomdesk/engine-core'
+import { findRootSession } from '@loomdesk/engine-shared'
 import { removeHalfWrittenFiles } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 import { attachmentChannels } from '@loomdesk/ipc/areas/attachment'
@@ -35,9 +36,16 @@ interface Needs extends ServiceBase {
 
 /** Opens what sessions keep beside their conversation. It lies in their folders, and goes with these. */
 export function openAttachments({ getSessions, ...needs }: Needs) {
-  const { dataDir, log } = needs
+  const { broadcast, dataDir, log } = needs
   const files = new SessionFiles(join(dataDir, 'sessions'))
-  const artifactStore = new ToolArtifactStore({ ...needs, files })
+  const artifactStore = new ToolArtifactStore({
+    ...needs,
+    files,
+    onWritten({ presentation, sessionId }) {
+      // Without one it is for agents, such as the whole of an output that was cut.
+      if (presentation) broadcast({ kind: 'deliverables-changed', sessionId: findRootSession(sessionId), payload: {} })
+    },
+  })
   const store = new AttachmentStore({ ...needs, files, limits })
   const uploads = new AttachmentUploads({ ...needs, files, limits, attachments: store })
 

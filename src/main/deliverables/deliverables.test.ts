@@ -1,5 +1,8 @@
+import { randomUUID } from 'node:crypto'
 import { mkdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { writeVerificationArtifact } from '@loomdesk/engine-core'
+import { makeSubSessionId } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 
@@ -75,6 +78,31 @@ test('where an agent may not write documents, what it makes is kept all the same
   })
   await expect(call('create_artifact', { artifact: { ...artifact, temporary: true } })).rejects.toThrow('A.pptx')
   expect(await listDocuments()).toEqual([])
+})
+
+test('what tools keep for the person is listed where no document shows it, and can be opened', async () => {
+  const { artifactStore, call, events, invoke, sessionId } = await openAgent()
+  const artifact = { format: 'xlsx', title: 'Sales', sheets: [{ name: 'A', headers: ['a'], rows: [[1]] }] }
+  await call('create_artifact', { artifact })
+  const finding = { file: 'a.ts', line: 1, priority: 'high', category: 'bug', summary: 'A', scenario: 'B' }
+  await call('report_findings', { findings: [finding], caption: 'Review 1/2' })
+  const metadata = { verificationRunId: randomUUID() }
+  // An agent that the session has called.
+  const context = { sessionId: makeSubSessionId(sessionId, 'tester'), toolCallId: 'call', metadata }
+  await writeVerificationArtifact(artifactStore, context, 'console.log', 'ready')
+  // The whole of an output that was cut.
+  await artifactStore.write({ sessionId, ownerId: sessionId, toolCallId: 'a', content: 'long', mimeType: 'text/plain' })
+
+  const listed = await invoke('session:artifactList', { sessionId })
+  expect(listed.map(({ name }) => name).toSorted()).toEqual(['Review 1-2.json', 'console.log'])
+  const { artifactId } = listed.find(({ name }) => name === 'console.log')!
+  expect(await invoke('session:artifactOpen', { sessionId, artifactId })).toMatchObject({
+    contentBase64: Buffer.from('ready').toString('base64'),
+    preview: { mimeType: 'text/plain' },
+  })
+  expect(events).toContainEqual(expect.objectContaining({ kind: 'deliverables-changed', sessionId }))
+  const other = await invoke('session:artifactOpen', { sessionId, artifactId: 'art_0123456789' }).catch(String)
+  expect(other).toContain('Artifact not found')
 })
 
 test('what an agent reports is no comment of the person', async () => {

@@ -2,12 +2,15 @@ import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { findFileTargets } from '@loomdesk/engine-core'
 import { type AgentTool, createTool, findRootSession, isRecord } from '@loomdesk/engine-shared'
+import { deliverableChannels } from '@loomdesk/ipc/areas/deliverables'
 import { z } from 'zod'
 import { documentMimeFor } from '../../shared/documents/documentMime.ts'
 import type { ArtifactServices } from '../artifacts/index.ts'
 import type { DocumentService } from '../documents/index.ts'
+import { serve } from '../ipc/index.ts'
 import type { World } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
+import { listDeliverables, openDeliverable } from './keptDeliverables.ts'
 import { readDeliveredFile } from './deliveredFile.ts'
 import { generateOfficeFile } from './generateOfficeFile.ts'
 import { OfficeFileInput } from './officeInput.ts'
@@ -112,7 +115,11 @@ export function openDeliverables({ approvals, artifacts, artifactStore, document
       }
     },
   }
-  return { sessionModule }
+  const channels = serve(deliverableChannels, {
+    'session:artifactList': ({ sessionId }) => listDeliverables(artifactStore, sessionId),
+    'session:artifactOpen': ({ sessionId, artifactId }) => openDeliverable(artifactStore, sessionId, artifactId),
+  })
+  return { channels, sessionModule }
 }
 
 const Finding = z.object({

@@ -49,22 +49,32 @@ export class SessionDeliverables {
   /** What cannot be shown is kept all the same. */
   async handOver({ source, mimeType, ...deliverable }: Deliverable, context: AgentToolContext) {
     const sessionId = this.#sessionId
+    const { documentPath, ...warning } = await this.#show({ ...deliverable, source }, context)
     const kept = await this.#needs.artifactStore.write({
       ...deliverable,
       mimeType: findExtension(mimeType) === undefined ? 'application/octet-stream' : mimeType,
       ...(source && isFileName(source.name) && { filename: source.name }),
+      ...(documentPath !== undefined && { documentPath }),
       sessionId,
       ownerId: `session:${sessionId}`,
       presentation: 'attach',
       retention: 'session',
     })
+    return { ...kept, ...warning }
+  }
+
+  async #show(
+    deliverable: Pick<Deliverable, 'caption' | 'content' | 'source'>,
+    context: AgentToolContext,
+  ): Promise<{ documentPath?: string; panelWarning?: string }> {
+    const sessionId = this.#sessionId
     try {
-      const path = await this.#publish({ ...deliverable, source }, context)
+      const path = await this.#publish(deliverable, context)
       this.#needs.openInPanel(sessionId, { kind: 'document', scope: { sessionId }, path, name: posix.basename(path) })
-      return { ...kept, documentPath: path }
+      return { documentPath: path }
     } catch (error) {
       const reason = withoutMark(formatError(error))
-      return { ...kept, panelWarning: `Created, but it could not be opened in the panel: ${reason}` }
+      return { panelWarning: `Created, but it could not be opened in the panel: ${reason}` }
     }
   }
 
@@ -104,7 +114,7 @@ export class SessionDeliverables {
 const MAX_STEM_BYTES = 150
 
 /** A caption is a text for people, which may hold anything. */
-function toFileName(caption: string): string {
+export function toFileName(caption: string): string {
   const { name, ext } = posix.parse(caption.replaceAll(/[\\/<>:"|?*\p{Cc}]+/gu, '-').trim())
   let stem = name
   while (Buffer.byteLength(stem) > MAX_STEM_BYTES) stem = stem.replace(/.$/su, '')

@@ -30,13 +30,15 @@ const manifestSchema = z.object({
   presentation: z.enum(['attach', 'render']).optional(),
   filename: z.string().optional(),
   findings: findingsSchema.optional(),
+  /** Where it was written among the session's documents, which people may have moved since. */
+  documentPath: z.string().optional(),
   contentFile: z.string(),
 })
 export type ToolArtifact = z.infer<typeof manifestSchema>
 
 export interface NewArtifact extends Pick<
   ToolArtifact,
-  'caption' | 'filename' | 'mimeType' | 'ownerId' | 'presentation' | 'sessionId' | 'toolCallId'
+  'caption' | 'documentPath' | 'filename' | 'mimeType' | 'ownerId' | 'presentation' | 'sessionId' | 'toolCallId'
 > {
   content: string | Uint8Array
   /** "session" when absent. */
@@ -49,6 +51,7 @@ interface Needs {
   /** What must not stand in kept texts. */
   listSecrets(): readonly string[]
   now(): number
+  onWritten?(artifact: ToolArtifact): void
 }
 
 /** Keeps what tools, agents and services have produced for a session. Only the status of findings changes afterwards. */
@@ -98,6 +101,7 @@ export class ToolArtifactStore {
       contentFile: `${artifactId}.${extension === 'json' ? 'content.json' : extension}`,
     }
     await files.change(facts.sessionId, () => files.add(artifactId, manifest, bytes))
+    this.#needs.onWritten?.(manifest)
     return manifest
   }
 

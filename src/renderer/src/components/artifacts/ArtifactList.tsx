@@ -1,4 +1,4 @@
-import type { ArtifactScope, PanelTarget } from '@loomdesk/ipc/areas/artifacts'
+import type { ArtifactScope } from '@loomdesk/ipc/areas/artifacts'
 import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
 import { FolderPlus, Palette } from 'lucide-react'
 import { useMemo, useState } from 'react'
@@ -6,7 +6,7 @@ import { temporaryFile } from '../../../../shared/documents/temporaryFile.ts'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
-import { tellFailure, useConfigValue, useStore } from '../../store/index.ts'
+import { Store, tellFailure, useConfigValue, useStore } from '../../store/index.ts'
 import { documentActions } from '../documents/documentActions.ts'
 import { libraryTreeOf } from '../documents/libraryTree.ts'
 import { EmptyState, IconButton, InlineError, Spinner } from '../ui/index.ts'
@@ -14,28 +14,35 @@ import { RowList } from '../ui/RowList.tsx'
 import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import { artifactActions } from './artifactActions.ts'
 import { artifactFolderOf } from './artifactFolder.ts'
+import { DeliverableLine } from './DeliverableLine.tsx'
 import { DesignBar } from './DesignBar.tsx'
 import { GroupLine } from './GroupLine.tsx'
-import { listShelfItems, listShelfRows, type ShelfItem, type ShelfRow, TEMPORARY_GROUP } from './shelf.ts'
+import type { OpenTarget } from './panelTargets.ts'
+import { sessionDeliverablesOf } from './sessionDeliverables.ts'
+import { listKeptRows, listShelfItems, listShelfRows, type ShelfItem, type ShelfRow, TEMPORARY_GROUP } from './shelf.ts'
 import { ShelfLine } from './ShelfLine.tsx'
 
 interface ArtifactListProps {
   view: ArtifactScope
   /** Whose documents stand among the artifacts. */
   library: DocumentLibrary
-  onOpen(target: PanelTarget): void
+  /** Whose tools have kept what stands below. */
+  sessionId?: string | undefined
+  onOpen(target: OpenTarget): void
 }
 
 const nothingFiled = {}
+const nothingKept = new Store({ value: [], error: null })
 
 /** All artifacts and documents, in the groups that the person has made. */
-export function ArtifactList({ view, library, onOpen }: ArtifactListProps) {
+export function ArtifactList({ view, library, sessionId, onOpen }: ArtifactListProps) {
   const { t } = useTranslation()
   const workbench = useWorkbench()
   const page = useFocusOnShow()
   const folder = artifactFolderOf(view)
   const { value, error } = useStore(folder)
   const tree = useStore(libraryTreeOf(library))
+  const kept = useStore(sessionId === undefined ? nothingKept : sessionDeliverablesOf(sessionId))
   const libraryKey = JSON.stringify(library)
   const [filedOfAll, setFiled, isFiledKnown] = useConfigValue('artifacts.documentCategories', nothingFiled)
   const filed = filedOfAll[libraryKey] ?? nothingFiled
@@ -49,11 +56,18 @@ export function ArtifactList({ view, library, onOpen }: ArtifactListProps) {
     const files = [...tree.folders.values()].flat().filter(({ kind }) => kind === 'file')
     return value ? listShelfItems({ ...value, documents: files, filed }) : []
   }, [value, tree.folders, filed])
-  const rows = useMemo(() => listShelfRows(items, value?.categories ?? [], folded), [items, value, folded])
-  const isRead = value !== undefined && (tree.folders.size > 0 || tree.error !== null)
+  const rows = useMemo(
+    () => [...listShelfRows(items, value?.categories ?? [], folded), ...listKeptRows(kept.value ?? [], folded)],
+    [items, value, kept.value, folded],
+  )
+  const isRead =
+    value !== undefined &&
+    (tree.folders.size > 0 || tree.error !== null) &&
+    (kept.value !== undefined || kept.error !== null)
   const problems = [
     ...(error === null ? [] : [error]),
     ...(tree.error === null ? [] : [tree.error]),
+    ...(kept.error === null ? [] : [kept.error]),
     ...(value?.problems ?? []),
   ]
 
@@ -89,8 +103,19 @@ export function ArtifactList({ view, library, onOpen }: ArtifactListProps) {
         : { kind: 'document', scope: library, path: document.path, name },
     )
 
-  const drawRow = (row: ShelfRow, isTabStop: boolean) =>
-    row.item ? (
+  const drawRow = (row: ShelfRow, isTabStop: boolean) => {
+    if ('deliverable' in row) {
+      const { artifactId, name } = row.deliverable
+      return (
+        <DeliverableLine
+          key={row.key}
+          deliverable={row.deliverable}
+          isTabStop={isTabStop}
+          onOpen={() => onOpen({ kind: 'deliverable', artifactId, name })}
+        />
+      )
+    }
+    return row.item ? (
       <ShelfLine
         key={row.key}
         {...{ isTabStop, categories, actions, documents }}
@@ -111,6 +136,7 @@ export function ArtifactList({ view, library, onOpen }: ArtifactListProps) {
         }}
       />
     )
+  }
 
   return (
     <div ref={page} className="flex h-full flex-col">

@@ -10,7 +10,8 @@ import { bridge } from '../../../../../test/support/bridge.ts'
 import { WorkbenchContext, type Workbench } from '../../contributions/index.ts'
 import { externalFileSource } from '../documents/documentSource.ts'
 import { readFileDraft, saveFileDraft } from '../files/fileDrafts.ts'
-import { ProjectArtifacts } from './ArtifactsPanel.tsx'
+import { AppStoreProvider } from '../sessions/index.ts'
+import { ArtifactsTab, ProjectArtifacts } from './ArtifactsPanel.tsx'
 import { openTargetOf } from './panelTargets.ts'
 
 const digest = 'a'.repeat(64)
@@ -103,12 +104,10 @@ beforeEach(() => {
   })
 })
 
-function show(workbench: Partial<Workbench> = {}) {
+function show(workbench: Partial<Workbench> = {}, panel = <ProjectArtifacts projectId="shop" id="shop" />) {
   render(
     <VirtuosoMockContext value={{ viewportHeight: 600, itemHeight: 28 }}>
-      <WorkbenchContext value={workbench as Workbench}>
-        <ProjectArtifacts projectId="shop" id="shop" />
-      </WorkbenchContext>
+      <WorkbenchContext value={workbench as Workbench}>{panel}</WorkbenchContext>
     </VirtuosoMockContext>,
   )
   return userEvent.setup()
@@ -189,6 +188,35 @@ test('a look is tried without changing anything, follows the agent meanwhile, an
   await user.click(screen.getByRole('button', { name: 'Apply' }))
   await waitFor(() => expect(screen.queryByRole('button', { name: 'Apply' })).toBeNull())
   expect(calls).toEqual([{ sessionId: 'chat', artifactId: 'Menu', expectedDigest: current, color: '#ab493f' }])
+})
+
+test('what tools have kept for a session stands below all else, and is opened as what it is', async () => {
+  const kept = { sizeBytes: 14, digest, createdAt: Date.parse(facts.modifiedAt) }
+  const steps = { ...kept, artifactId: 'art_1', name: 'steps.json', mimeType: 'application/json' }
+  let listed = [steps]
+  bridge.answer({
+    'session:list': [],
+    'session:artifactList': () => listed,
+    'session:artifactOpen': ({ artifactId }) => ({
+      contentBase64: btoa(artifactId === 'art_1' ? '{"step":"open"}' : '\x89PNG'),
+      preview: listed.find((one) => one.artifactId === artifactId)!,
+    }),
+  })
+  const user = show(
+    {},
+    <AppStoreProvider>
+      <ArtifactsTab sessionId="chat" />
+    </AppStoreProvider>,
+  )
+  await screen.findByText('steps.json')
+  expect(lines().slice(-2)).toEqual(['Kept with the conversation1', 'steps.json'])
+  listed = [{ ...kept, artifactId: 'art_2', name: 'screenshot.png', mimeType: 'image/png' }, steps]
+  act(() => bridge.play({ kind: 'deliverables-changed', sessionId: 'chat', payload: {} }))
+  await user.click(await screen.findByText('screenshot.png'))
+  expect((await screen.findByRole('img')).getAttribute('src')).toBe(`data:image/png;base64,${btoa('\x89PNG')}`)
+  await user.click(screen.getByRole('button', { name: 'All documents' }))
+  await user.click(await screen.findByText('steps.json'))
+  await waitFor(() => expect(document.querySelector('.cm-content')?.textContent).toBe('{  "step": "open"}'))
 })
 
 test('unsaved text of files outside goes with its session alone', async () => {

@@ -1,13 +1,17 @@
-import type { PanelTarget } from '@loomdesk/ipc/areas/artifacts'
 import { useCallback, useMemo } from 'react'
 import { useStore } from '../../store/index.ts'
 import { DocumentPanel, SourcePanel } from '../documents/DocumentPanel.tsx'
-import { artifactExportSource, externalFileSource } from '../documents/documentSource.ts'
+import {
+  artifactExportSource,
+  deliverableSource,
+  type DocumentSource,
+  externalFileSource,
+} from '../documents/documentSource.ts'
 import { useSession } from '../sessions/index.ts'
 import { ArtifactList } from './ArtifactList.tsx'
 import { ArtifactPanel } from './ArtifactPanel.tsx'
 import { DesignPreview } from './DesignPreview.tsx'
-import { openTargetOf } from './panelTargets.ts'
+import { type OpenTarget, openTargetOf } from './panelTargets.ts'
 
 /** What people and agents have made for a session and its project: one thing, or the list of all. */
 export function ArtifactsTab({ sessionId }: { sessionId: string }) {
@@ -33,7 +37,7 @@ function ArtifactsPanel({ owner, sessionId, projectId }: ArtifactsPanelProps) {
   const close = useCallback(() => selection.set(undefined), [selection])
   if (target) {
     return (
-      <OpenTarget
+      <ShownTarget
         key={JSON.stringify(target)}
         {...{ target, sessionId }}
         onOpen={(other) => selection.set(other)}
@@ -44,17 +48,23 @@ function ArtifactsPanel({ owner, sessionId, projectId }: ArtifactsPanelProps) {
   // What is theirs and what belongs to the project is seen from there, and so is what deleted sessions have left.
   const view = projectId === undefined ? { sessionId } : { projectId }
   const library = projectId === undefined ? { sessionId } : { projectFilesId: projectId }
-  return <ArtifactList key={JSON.stringify(view)} {...{ view, library }} onOpen={(other) => selection.set(other)} />
+  return (
+    <ArtifactList
+      key={JSON.stringify(view)}
+      {...{ view, library, sessionId }}
+      onOpen={(other) => selection.set(other)}
+    />
+  )
 }
 
-interface OpenTargetProps {
-  target: PanelTarget
+interface ShownTargetProps {
+  target: OpenTarget
   sessionId: string | undefined
-  onOpen(target: PanelTarget): void
+  onOpen(target: OpenTarget): void
   onBack(): void
 }
 
-function OpenTarget({ target, sessionId, onOpen, onBack }: OpenTargetProps) {
+function ShownTarget({ target, sessionId, onOpen, onBack }: ShownTargetProps) {
   switch (target.kind) {
     case 'artifact':
       return (
@@ -72,24 +82,28 @@ function OpenTarget({ target, sessionId, onOpen, onBack }: OpenTargetProps) {
         />
       )
     case 'artifactExport':
+    case 'deliverable':
     case 'external':
       return <FilePanel {...{ target, sessionId, onBack }} />
   }
 }
 
 interface FilePanelProps {
-  target: Extract<PanelTarget, { kind: 'artifactExport' | 'external' }>
+  target: Extract<OpenTarget, { kind: 'artifactExport' | 'deliverable' | 'external' }>
   sessionId: string | undefined
   onBack(): void
 }
 
 function FilePanel({ target, sessionId = '', onBack }: FilePanelProps) {
-  const source = useMemo(
-    () =>
-      target.kind === 'external'
-        ? externalFileSource(sessionId, target)
-        : artifactExportSource({ view: target.scope, artifactId: target.artifactId, fileName: target.fileName }),
-    [target, sessionId],
-  )
+  const source = useMemo((): DocumentSource => {
+    switch (target.kind) {
+      case 'external':
+        return externalFileSource(sessionId, target)
+      case 'deliverable':
+        return deliverableSource(sessionId, target)
+      case 'artifactExport':
+        return artifactExportSource({ view: target.scope, ...target })
+    }
+  }, [target, sessionId])
   return <SourcePanel source={source} onBack={onBack} />
 }

@@ -1,15 +1,16 @@
 import type { ArtifactCategory } from '@loomdesk/ipc/areas/artifacts'
+import type { ParseKeys } from 'i18next'
 import { ArrowDown, ArrowUp, ChevronRight, Pencil, Trash2 } from 'lucide-react'
 import { type DragEvent, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { cn, DropdownMenuItem, DropdownMenuSeparator, Icon, ListRow } from '../ui/index.ts'
 import { SidebarLine } from '../ui/SidebarLine.tsx'
 import type { ArtifactActions } from './artifactActions.ts'
-import { type ShelfRow, TEMPORARY_GROUP } from './shelf.ts'
+import { type GroupRow, KEPT_GROUP, TEMPORARY_GROUP } from './shelf.ts'
 import { isShelfDrag, readShelfDrag } from './shelfDrag.ts'
 
 interface GroupLineProps {
-  row: Extract<ShelfRow, { group: string }>
+  row: GroupRow
   isTabStop: boolean
   categories: readonly ArtifactCategory[]
   actions: ArtifactActions
@@ -18,13 +19,18 @@ interface GroupLineProps {
   onDrop(key: string): void
 }
 
+const fixedNames: Readonly<Record<string, ParseKeys>> = {
+  [TEMPORARY_GROUP]: 'documents.temporary',
+  [KEPT_GROUP]: 'deliverables.kept',
+}
+
 /** The name of a group. What is dragged onto it belongs there. */
 export function GroupLine({ row, isTabStop, categories, actions, onToggle, onDrop }: GroupLineProps) {
   const { t } = useTranslation()
   const [isOver, setOver] = useState(false)
   const { key, group, category, count, isOpen } = row
-  const name = category?.name ?? (group === TEMPORARY_GROUP ? t('documents.temporary') : t('deliverables.ungrouped'))
-  const dropping = group !== TEMPORARY_GROUP && {
+  const name = category?.name ?? t(fixedNames[group] ?? 'deliverables.ungrouped')
+  const dropping = !(group in fixedNames) && {
     onDragOver(event: DragEvent) {
       if (!isShelfDrag(event)) return
       event.preventDefault()

@@ -52,6 +52,7 @@ const en = {
   deliverables: {
     newGroup: 'New group',
     ungrouped: 'Ungrouped',
+    kept: 'Kept with the conversation',
   },
   designs: {
     name: 'Designs',
@@ -130,6 +131,7 @@ const es: typeof en = {
   deliverables: {
     newGroup: 'Nuevo grupo',
     ungrouped: 'Sin grupo',
+    kept: 'Guardado con la conversación',
   },
   designs: {
     name: 'Diseños',

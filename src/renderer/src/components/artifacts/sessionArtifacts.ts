@@ -1,14 +1,20 @@
 import { invoke } from '../../ipc/index.ts'
 import { createSessionPresence } from '../documents/sessionPresence.ts'
 import { followArtifacts } from './artifactFolder.ts'
+import { followDeliverables } from './sessionDeliverables.ts'
 
-/** Which sessions see any artifact, of their own or of their project. */
+/** Which sessions see any artifact, of their own or of their project, or something that their tools have kept. */
 export const sessionArtifacts = createSessionPresence({
-  look: (sessionId) =>
-    invoke('artifacts:list', { sessionId }).then(
-      ({ items }) => items.length > 0,
-      // There is none where there is no folder, such as for a session of another machine.
-      () => false,
-    ),
-  follow: followArtifacts,
+  async look(sessionId) {
+    const found = await Promise.allSettled([
+      // It fails where there is no folder, such as for a session of another machine.
+      invoke('artifacts:list', { sessionId }).then(({ items }) => items),
+      invoke('session:artifactList', { sessionId }),
+    ])
+    return found.some((answer) => answer.status === 'fulfilled' && answer.value.length > 0)
+  },
+  follow(onChange) {
+    const stops = [followArtifacts(() => onChange()), followDeliverables(onChange)]
+    return () => stops.forEach((stop) => stop())
+  },
 })

@@ -1,4 +1,5 @@
 import type { ArtifactCategory, ArtifactScope, FolderArtifact } from '@loomdesk/ipc/areas/artifacts'
+import type { SessionDeliverable } from '@loomdesk/ipc/areas/deliverables'
 import type { DocumentEntry } from '@loomdesk/ipc/areas/documents'
 import { temporaryFile } from '../../../../shared/documents/temporaryFile.ts'
 
@@ -6,6 +7,8 @@ export type ShelvedArtifact = FolderArtifact & { openAs: ArtifactScope }
 
 /** "" without a category. */
 export const TEMPORARY_GROUP = 'temporary'
+/** What tools have kept for a session. It stays there. */
+export const KEPT_GROUP = 'kept'
 
 export type ShelfItem = { key: string; name: string; group: string; modifiedAt: string } & (
   | { artifact: ShelvedArtifact; document?: never }
@@ -14,7 +17,17 @@ export type ShelfItem = { key: string; name: string; group: string; modifiedAt: 
 
 export type ShelfRow =
   | { key: string; item: ShelfItem; parentKey?: string }
-  | { key: string; group: string; category?: ArtifactCategory; count: number; isOpen: boolean; item?: never }
+  | { key: string; deliverable: SessionDeliverable; parentKey: string; item?: never }
+  | GroupRow
+
+export interface GroupRow {
+  key: string
+  group: string
+  category?: ArtifactCategory
+  count: number
+  isOpen: boolean
+  item?: never
+}
 
 interface Shelf {
   artifacts: readonly ShelvedArtifact[]
@@ -68,4 +81,12 @@ export function listShelfRows(
       ...(isOpen ? members.map((item) => ({ key: item.key, item, parentKey: key })) : []),
     ]
   })
+}
+
+export function listKeptRows(deliverables: readonly SessionDeliverable[], folded: ReadonlySet<string>): ShelfRow[] {
+  if (deliverables.length === 0) return []
+  const key = `group:${KEPT_GROUP}`
+  const isOpen = !folded.has(key)
+  const rows = deliverables.map((deliverable) => ({ key: deliverable.artifactId, deliverable, parentKey: key }))
+  return [{ key, group: KEPT_GROUP, count: deliverables.length, isOpen }, ...(isOpen ? rows : [])]
 }

@@ -78,7 +78,7 @@ interface FramedProps extends SourcePanelProps {
 
 function Framed({ source, onBack, tools, menu, children }: FramedProps) {
   const { t } = useTranslation()
-  const { path } = source
+  const { path, reveal } = source
   const { name } = splitPath(path)
   const download = async () => {
     const content = await source.readBinary()
@@ -104,10 +104,10 @@ function Framed({ source, onBack, tools, menu, children }: FramedProps) {
               >
                 {t('documents.download')}
               </DropdownMenuItem>
-              {!isRemoteClient && (
+              {!isRemoteClient && reveal && (
                 <DropdownMenuItem
                   icon={FolderOpen}
-                  onSelect={() => void tellFailure(source.reveal(), t('documents.notRevealed'))}
+                  onSelect={() => void tellFailure(reveal(), t('documents.notRevealed'))}
                 >
                   {t('documents.reveal')}
                 </DropdownMenuItem>

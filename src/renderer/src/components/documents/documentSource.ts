@@ -14,8 +14,8 @@ export interface DocumentSource extends FileSource, WorkbookSource {
   read(how?: ReadingOptions): Promise<DocumentReading>
   readBinary(): Promise<DocumentBytes>
   readWord(): Promise<WordPreview>
-  /** Shows it in the system's file manager. */
-  reveal(): Promise<void>
+  /** Shows it in the system's file manager. Absent for what is no file of the person's. */
+  reveal?(): Promise<void>
 }
 
 /** A document of a library. */
@@ -84,6 +84,63 @@ export function artifactExportSource({ view, artifactId, fileName }: ArtifactExp
     write: refuse,
     writeSpreadsheet: refuse,
     reveal: () => invoke('artifacts:revealExport', place),
+  }
+}
+
+/** As much as is shown of files elsewhere. */
+const MAX_TEXT_BYTES = 10 * 1024 * 1024
+
+/** What a tool has kept for the person. It can only be read. */
+export function deliverableSource(
+  sessionId: string,
+  { artifactId, name }: { artifactId: string; name: string },
+): DocumentSource {
+  const readBinary = async () => {
+    const { contentBase64, preview } = await invoke('session:artifactOpen', { sessionId, artifactId })
+    return { path: name, mime: preview.mimeType, bytes: preview.sizeBytes, digest: preview.digest, contentBase64 }
+  }
+  const refuse = () => Promise.reject(new Error(i18n.t('documents.onlyDownloaded', { name })))
+  return {
+    owner: `deliverable:${sessionId}:${artifactId}`,
+    path: name,
+    async read() {
+      const { contentBase64, ...file } = await readBinary()
+      const truncated = file.bytes > MAX_TEXT_BYTES
+      const text = truncated ? '' : decodeText(toBytes({ contentBase64 }))
+      return {
+        ...file,
+        content: file.mime === 'application/json' ? indentJson(text ?? '') : (text ?? ''),
+        truncated,
+        binary: text === undefined,
+        encoding: { name: 'utf-8', bom: false },
+        isReadOnly: true,
+      }
+    },
+    readBinary,
+    readPicture: async () => toDataUrl(await readBinary()),
+    readWord: refuse,
+    readSpreadsheet: refuse,
+    write: refuse,
+    writeSpreadsheet: refuse,
+  }
+}
+
+/** Answers nothing for what is no text. */
+function decodeText(bytes: Uint8Array): string | undefined {
+  try {
+    const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+    return text.includes('\0') ? undefined : text
+  } catch {
+    return undefined
+  }
+}
+
+/** Programs write it on one line. */
+function indentJson(text: string): string {
+  try {
+    return JSON.stringify(JSON.parse(text), null, 2)
+  } catch {
+    return text
   }
 }
 
