@@ -50,7 +50,10 @@ test('a page becomes a file, and reaches nothing but what stands in it', async (
   }
   expect(calls).toBe(0)
 
-  const picture = await printer.capture('<body style="margin:0;height:9999px;background:#f00">', { width: 400, height: 321 })
+  const picture = await printer.capture('<body style="margin:0;height:9999px;background:#f00">', {
+    width: 400,
+    height: 321,
+  })
   const { data, info } = await sharp(picture).removeAlpha().raw().toBuffer({ resolveWithObject: true })
   expect([info.width, info.height, ...data.subarray(-3)]).toEqual([400, 321, 255, 0, 0])
 
