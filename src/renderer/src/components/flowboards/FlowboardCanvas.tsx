@@ -207,7 +207,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
           minZoom={MIN_ZOOM}
           maxZoom={4}
           onlyRenderVisibleElements
-          nodesDraggable={canWrite}
+          nodesDraggable={canWrite && mode === 'select'}
           nodesConnectable={canWrite}
           selectionOnDrag={mode === 'select'}
           selectionKeyCode={null}
