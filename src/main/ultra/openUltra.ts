@@ -86,6 +86,7 @@ export function openUltra(needs: Needs) {
   const findCopied = async ({ projectPath, workspaceRoot }: SessionRecord) => {
     if (!config.get(agentsUseWorktrees) || !(await copies.canIntegrate())) return undefined
     const repository = await copies.findRepository(workspaceRoot)
+    if (projectPath === workspaceRoot) return repository
     // Copies are made of the project, and the session may have gone to another one.
     return repository === (await copies.findRepository(projectPath)) ? repository : undefined
   }

@@ -8,7 +8,7 @@ import { gitService } from '../git/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { carryOver } from './carryOver.ts'
 import { readCopyNote, writeCopyNote } from './copyNotes.ts'
-import { findPlace, requirePlace, unlessRefused } from './findPlace.ts'
+import { findPlace, isWithoutRepository, requirePlace, unlessRefused } from './findPlace.ts'
 import { listChanges } from './findWork.ts'
 import { integrateCopy, type Integration, type TaskCopy } from './integrateCopy.ts'
 import { readRegistrations } from './registrations.ts'
@@ -77,10 +77,14 @@ export class TaskCopies {
 
   /** What the worktrees of a repository have in common. Nothing where the folder cannot be copied. */
   async findRepository(folder: string): Promise<string | undefined> {
-    const place = await findPlace(folder)
-    if (!place) return undefined
-    const { stdout } = await runGit(place.checkout, ['rev-parse', '--git-common-dir'])
-    return resolveRealPath(resolve(place.checkout, stdout.trim()))
+    try {
+      // As in `findPlace`, and asked often enough to matter.
+      const { stdout } = await runGit(folder, ['rev-parse', '--git-common-dir', 'HEAD:./'])
+      return resolveRealPath(resolve(resolveRealPath(folder), stdout.split(/\r?\n/, 1)[0] ?? ''))
+    } catch (error) {
+      if (isWithoutRepository(error)) return undefined
+      throw error
+    }
   }
 
   /** The part of the copy that stands for the session's folder. */
