@@ -178,12 +178,16 @@ test('What has begun is finished after Ultradesk was switched off, and nothing n
   expect([plan.statusOf('a'), plan.statusOf('b')]).toEqual(['done', 'pending'])
 })
 
-test('A task that was changed meanwhile is not taken for done', async () => {
+test.each([
+  ['changed', { title: 'Something else' }, 'blocked'],
+  ['completed', { status: 'done' }, 'done'],
+] as const)('Nobody goes on with a task that was %s meanwhile', async (reason, change, status) => {
   const plan = openPlan({ a: {} })
   await plan.pump()
-  plan.set('a', { title: 'Something else' })
+  plan.set('a', change)
   await plan.end('a', ready)
-  expect(plan.assignments.get('a')).toMatchObject({ status: 'blocked', reason: expect.stringContaining('changed') })
+  expect(plan.assignments.get('a')).toMatchObject({ status: 'blocked', reason: expect.stringContaining(reason) })
+  expect(plan.statusOf('a')).toBe(status)
   expect(plan.runs).toHaveLength(1)
 })
 

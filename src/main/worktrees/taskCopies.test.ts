@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createRepository, gitIn } from '../../../test/support/repository.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
@@ -36,7 +36,7 @@ test('A task becomes one commit, and what the person has staged, changed and ign
   git('add', 'b.txt')
   const copy = await create()
   expect([read('b.txt', copy.worktreePath), read('new.txt', copy.worktreePath)]).toEqual(['staged\n', 'new\n'])
-  expect(await copies.isOf(projectPath, copy)).toBe(true)
+  expect([await copies.isOf(projectPath, copy), await copies.isOf(dirname(projectPath), copy)]).toEqual([true, false])
   expect(await copies.hasWork(copy)).toBe(false)
 
   write({ 'a.txt': 'three\n\n\n\ntwo\n' }, copy.worktreePath)
