@@ -191,6 +191,12 @@ export function openUltra(needs: Needs) {
       const { workspaceRoot } = sessions.store.requireRecord(sessionId)
       const copy = readCopy(assignment)
       if (!copy) return { status: 'integrated' }
+      if (!(await copies.canIntegrate())) {
+        return {
+          status: 'waiting',
+          reason: 'Git is too old to bring the work to your branch. Install version 2.39 or a later one.',
+        }
+      }
       // Without its repository, this fails: the copy would else be taken for integrated, and be removed.
       const repository = await copies.findRepository(workspaceRoot)
       const result = await queue.run(repository, () => copies.integrate(workspaceRoot, copy, title))

@@ -141,6 +141,18 @@ test('A review sends a task back with what is missing, and the work is integrate
   expect(plan.statusOf('a')).toBe('done')
 })
 
+test('Approved work that waits for the branch of the person is left alone for a while', async () => {
+  const plan = openPlan({ a: {} }, { copies: true })
+  plan.integrations.push(...Array.from({ length: 9 }, () => ({ status: 'waiting', reason: 'Merging' }) as const))
+  await plan.pump()
+  await plan.end('a', ready)
+  await plan.started(2)
+  await plan.end('a', approved)
+  for (let look = 0; look < 3; look++) await plan.pump()
+  expect(plan.assignments.get('a')).toMatchObject({ status: 'awaiting_review', reason: 'Merging' })
+  expect(plan.integrations).toHaveLength(8)
+})
+
 test('A task is blocked when three reviews in a row want changes', async () => {
   const plan = openPlan({ a: {} })
   await plan.pump()

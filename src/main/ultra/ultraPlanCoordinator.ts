@@ -102,8 +102,6 @@ export class UltraPlanCoordinator {
       running.isWantedAgain = true
       return running.result
     }
-    clearTimeout(this.#retries.get(sessionId))
-    this.#retries.delete(sessionId)
     const pump: Pump = { isWantedAgain: false, result: this.#runPump(sessionId) }
     this.#pumps.set(sessionId, pump)
     void pump.result.finally(() => {
@@ -155,6 +153,8 @@ export class UltraPlanCoordinator {
     let dispatched = 0
     for (const assignment of open) {
       if (atWork.has(assignment.assignmentId) || this.#isFull(sessionId, policy)) continue
+      // It waits for the person's branch.
+      if (assignment.isApproved && assignment.status === 'awaiting_review' && this.#retries.has(sessionId)) continue
       if (await this.#resume(assignment, items)) dispatched++
     }
     const limits: string[] = []
@@ -389,12 +389,20 @@ export class UltraPlanCoordinator {
       await this.#requestChanges(assignment, result.reason, store)
     } else if (result.status === 'waiting') {
       await store({ status: 'awaiting_review', reason: result.reason })
-      clearTimeout(this.#retries.get(sessionId))
-      this.#retries.set(sessionId, setTimeout(() => void this.pump(sessionId), RETRY_MS).unref())
+      this.#retryLater(sessionId)
     } else {
       await this.#host.updateTask(sessionId, itemId, 'done')
       await this.#releaseCopy(await store({ status: 'completed', reason: undefined }))
     }
+  }
+
+  #retryLater(sessionId: string): void {
+    if (this.#retries.has(sessionId)) return
+    const retry = () => {
+      this.#retries.delete(sessionId)
+      void this.pump(sessionId)
+    }
+    this.#retries.set(sessionId, setTimeout(retry, RETRY_MS).unref())
   }
 
   async #findItem({ sessionId, itemId }: UltraAssignment): Promise<PlanItem | undefined> {
