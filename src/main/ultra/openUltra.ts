@@ -7,6 +7,7 @@ import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
 import type { PlanAuto, PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
 import { agentsUseWorktrees, type PlanAssignment, ultraChannels } from '@loomdesk/ipc/areas/ultra'
+import { ULTRA_REPORT } from '../../shared/plans/continuation.ts'
 import { isOpen, isWork } from '../../shared/plans/planGraph.ts'
 import { sessionPlanCostSummary } from '../../shared/plans/sessionPlanCost.ts'
 import type { openAgents } from '../agents/index.ts'
@@ -305,7 +306,7 @@ export function openUltra(needs: Needs) {
       ? 'What is left is blocked. Read the reasons in the plan, and change what keeps the tasks from being done, or ask the user.'
       : 'Each task was reviewed by itself. Test now whether all of them work together, and add tasks for what does not.'
     const prompt = [
-      `Ultradesk: ${status === 'blocked' ? 'the plan is blocked' : 'all tasks are done'}.`,
+      `${ULTRA_REPORT}${status === 'blocked' ? 'the plan is blocked' : 'all tasks are done'}.`,
       reason,
       ...states,
       request,

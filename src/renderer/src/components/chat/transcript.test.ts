@@ -76,6 +76,7 @@ test('messages that the application wrote for the agent are hidden, and only tho
   const internal = [
     '--- Background results ---\nx\n--- End background results ---\n\nA background job has completed (event background-job:7). Review this result:\nok',
     '[Background agent "Fix "it"" (taskId: t1) has completed. You may inspect its output with agent_output or continue.]',
+    'Ultradesk report on the plan: all tasks are done.\n- [done] a: Test',
     'Current plan (revision 2, 3 item(s), 1 revision(s)):\n…\nNever bypass permissions, a user pause, or unmet dependencies.',
     'Current plan (revision 2, 3 item(s), 1 revision(s)):\nThe item [a] Test failed with the "fast" agent profile.\nRetry it ONCE using the "strong" one.',
   ]

@@ -1,5 +1,5 @@
 import { stripInternalUserNotes } from '../../../../shared/internalUserNotes.ts'
-import { PLAN_CLOSING } from '../../../../shared/plans/continuation.ts'
+import { PLAN_CLOSING, ULTRA_REPORT } from '../../../../shared/plans/continuation.ts'
 
 const openings = [
   /^A background job has completed \(event background-job:[^)\r\n]+\)\. Review this result:\r?\n/,
@@ -13,5 +13,6 @@ const planRetry = /\nThe item \[[^\]\n]+\] .* failed with the ".+" agent profile
 export function isInternalEngineMessage(text: string): boolean {
   const message = stripInternalUserNotes(text).trim()
   if (openings.some((opening) => opening.test(message))) return true
+  if (message.startsWith(ULTRA_REPORT)) return true
   return message.startsWith(PLAN_HEADER) && (message.endsWith(PLAN_CLOSING) || planRetry.test(message))
 }
