@@ -1,0 +1,74 @@
+import type { PlanSummary } from '@loomdesk/ipc/areas/plan'
+import type { TaskSummary } from '@loomdesk/ipc/areas/task'
+import type { PlanAssignment } from '@loomdesk/ipc/areas/ultra'
+import { render, screen } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
+import { expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
+import { AppStoreProvider } from '../sessions/index.ts'
+import { noAuto } from './noAuto.ts'
+import { PlanPanel } from './PlanPanel.tsx'
+import { planOf, taskOf } from './plans.fixture.ts'
+
+const assign = (itemId: string, fields: Partial<PlanAssignment>): PlanAssignment => {
+  return { assignmentId: `of ${itemId}`, itemId, phase: 'implementation', status: 'working', rounds: 0, ...fields }
+}
+
+const agent: TaskSummary = {
+  taskId: 'agent',
+  parentSessionId: 'shared',
+  agentSessionId: 'agent',
+  ultraAssignmentId: 'of a',
+  agentName: 'backend',
+  title: 'a',
+  status: 'running',
+  phase: 'working',
+  background: false,
+  startedAt: Date.now(),
+  durationMs: 0,
+  tokensIn: 900,
+  tokensOut: 100,
+  costUsd: 0.5,
+  toolUses: 0,
+  pendingApproval: false,
+  taskDescription: '',
+}
+
+test('each task of a shared plan says who does it at what cost, and people can pause and stop all of them', async () => {
+  const usage = { inputTokens: 900, outputTokens: 100, costUsd: 0.25 }
+  const plan: PlanSummary = {
+    ...planOf('shared', 1, [taskOf('a', { usage }), taskOf('b'), taskOf('c')]),
+    auto: { ...noAuto, mode: 'auto' },
+    assignments: [
+      assign('a', { phase: 'review', rounds: 2 }),
+      assign('b', { phase: 'integration', status: 'waiting', reason: 'A merge is under way.' }),
+      assign('c', { status: 'blocked', reason: 'Nobody has said which.' }),
+    ],
+  }
+  const stopped: string[] = []
+  bridge.answer({
+    'session:list': [],
+    'provider:allModelOptions': [],
+    'task:list': [agent],
+    'session:planGet': plan,
+    'session:planSoftStop': { ...plan, auto: { ...noAuto, mode: 'off' } },
+    'session:stop': ({ sessionId }) => void stopped.push(sessionId),
+  })
+  render(
+    <AppStoreProvider>
+      <WorkbenchContext value={{ now: () => ({ session: null }) } as Workbench}>
+        <PlanPanel sessionId="shared" />
+      </WorkbenchContext>
+    </AppStoreProvider>,
+  )
+  await screen.findByRole('button', { name: /^backend · reviews · works · .+ · changes requested 2 times$/ })
+  screen.getByText('$0.750')
+  screen.getByText('waits to be taken over · A merge is under way.')
+  screen.getByText('Nobody has said which.')
+  const user = userEvent.setup()
+  await user.click(screen.getByRole('button', { name: 'Pause' }))
+  await screen.findByText('Agents at work finish their step. Nothing else begins.')
+  await user.click(screen.getByRole('button', { name: 'Stop' }))
+  expect(stopped).toEqual(['shared'])
+})
