@@ -1,12 +1,7 @@
 import { useCallback, useMemo } from 'react'
 import { useStore } from '../../store/index.ts'
 import { DocumentPanel, SourcePanel } from '../documents/DocumentPanel.tsx'
-import {
-  artifactExportSource,
-  deliverableSource,
-  type DocumentSource,
-  externalFileSource,
-} from '../documents/documentSource.ts'
+import { artifactExportSource, deliverableSource, externalFileSource } from '../documents/documentSource.ts'
 import { useSession } from '../sessions/index.ts'
 import { ArtifactList } from './ArtifactList.tsx'
 import { ArtifactPanel } from './ArtifactPanel.tsx'
@@ -95,15 +90,10 @@ interface FilePanelProps {
 }
 
 function FilePanel({ target, sessionId = '', onBack }: FilePanelProps) {
-  const source = useMemo((): DocumentSource => {
-    switch (target.kind) {
-      case 'external':
-        return externalFileSource(sessionId, target)
-      case 'deliverable':
-        return deliverableSource(sessionId, target)
-      case 'artifactExport':
-        return artifactExportSource({ view: target.scope, ...target })
-    }
+  const source = useMemo(() => {
+    if (target.kind === 'external') return externalFileSource(sessionId, target)
+    if (target.kind === 'deliverable') return deliverableSource(sessionId, target)
+    return artifactExportSource({ view: target.scope, artifactId: target.artifactId, fileName: target.fileName })
   }, [target, sessionId])
   return <SourcePanel source={source} onBack={onBack} />
 }

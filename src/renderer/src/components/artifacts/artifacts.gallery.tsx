@@ -42,7 +42,7 @@ const availableScopes = ['global', 'project'] as const
 
 const list = (sessionId: string) => (
   <div className="h-60 max-w-110 border border-border">
-    <ArtifactList view={{ sessionId }} library={{ sessionId }} onOpen={() => {}} />
+    <ArtifactList view={{ sessionId }} library={{ sessionId }} sessionId={sessionId} onOpen={() => {}} />
   </div>
 )
 const panel = (artifactId: string) => (
@@ -82,6 +82,19 @@ export default {
       items: sessionId === 'chat' ? artifacts : [],
       invalid: sessionId === 'chat' ? [{ fileName: 'old.loomart', error: 'The file is damaged.' }] : [],
     }),
+    'session:artifactList': ({ sessionId }) =>
+      sessionId === 'chat'
+        ? [
+            {
+              artifactId: 'art_1',
+              name: 'screenshot.png',
+              mimeType: 'image/png',
+              sizeBytes: 20_000,
+              digest: '',
+              createdAt: Date.parse('2026-12-30T09:00:00.000Z'),
+            },
+          ]
+        : [],
     'artifacts:compose': ({ artifactId, appearance }) => ({
       artifact: seen(
         artifacts.find(({ id }) => id === artifactId)!,
