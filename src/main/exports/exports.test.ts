@@ -1,10 +1,11 @@
+import { makeSubSessionId } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { buildExport } from './buildExport.ts'
 import { Sanitizer } from './sanitize.ts'
 
 test('a conversation is taken along without keys, places and pictures, and says how many it lacks', async () => {
-  const { ask, create, invoke, project, server } = await openAgentWorld()
+  const { artifactStore, ask, create, invoke, project, server } = await openAgentWorld()
   const stored = 'my-own-words-as-a-key'
   await invoke('provider:upsert', { type: 'openai-compatible', name: 'Mine', baseUrl: server.url, apiKey: stored })
   const found = `sk-${'aB3d'.repeat(9)}`
@@ -18,11 +19,19 @@ test('a conversation is taken along without keys, places and pictures, and says 
   await invoke('session:send', { sessionId, text: 'Look', images: [picture] })
   await expect.poll(async () => (await invoke('session:readTurns', { sessionId })).length).toBe(2)
 
+  await artifactStore.write({
+    sessionId: makeSubSessionId(sessionId, 'tester'),
+    ownerId: 'tester',
+    toolCallId: 'call',
+    content: 'Of another agent',
+    mimeType: 'text/plain',
+  })
+
   const { contentBase64, ...facts } = await invoke('session:export', { sessionId, format: 'json' })
   expect(facts).toEqual({
     filename: `loomdesk-${sessionId}.json`,
     mimeType: 'application/json',
-    artifactCount: 1,
+    artifactCount: 2,
     excludedArtifactCount: 0,
     excludedPictureCount: 1,
   })
@@ -32,7 +41,9 @@ test('a conversation is taken along without keys, places and pictures, and says 
   expect(kind).toBe('loomdesk-session-export')
   expect(manifest).toMatchObject({ session_id: sessionId })
   expect(transcript[1].metrics).toMatchObject({ inputTokens: expect.any(Number) })
-  expect(artifacts[0].content).toContain('29999')
+  const contents = artifacts.map(({ content }: { content: string }) => content).join()
+  expect(contents).toContain('29999')
+  expect(contents).toContain('Of another agent')
 })
 
 test('what the engine notes of a session loses rights, keys and places at any depth', () => {

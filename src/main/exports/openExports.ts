@@ -23,8 +23,9 @@ export function openExports({ artifactStore, dataDir, listSecrets, now, sessions
   async function exportConversation(sessionId: string): Promise<ExportedConversation> {
     const messages = await sessions.transcripts.readMessages(sessionId)
     const artifacts = await Promise.all(
-      (await artifactStore.list(sessionId)).map(async ({ artifactId, mimeType, sizeBytes }) => {
-        const { path } = await artifactStore.locate(sessionId, artifactId)
+      (await artifactStore.list(sessionId)).map(async ({ artifactId, mimeType, sizeBytes, sessionId: owner }) => {
+        // Called agents keep theirs with the chat, each under an id of its own.
+        const { path } = await artifactStore.locate(owner, artifactId)
         return { artifactId, mimeType, sizeBytes, path }
       }),
     )
