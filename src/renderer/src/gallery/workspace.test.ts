@@ -115,7 +115,7 @@ test('another language leaves no word of the first, and widths, theme and langua
     await page.getByRole('combobox').waitFor({ state: 'hidden' })
   }
   await page.getByRole('button', { name: 'Nueva sesión' }).waitFor()
-  const names = ['LoomDesk', 'Alpha', 'Beta', 'Gamma', 'work', 'Ada Lovelace']
+  const names = ['LoomDesk', 'Ultradesk', 'Alpha', 'Beta', 'Gamma', 'work', 'Ada Lovelace']
   const left = (await readTexts(page)).filter((text) => english.includes(text) && !names.includes(text))
   expect(left).toEqual([])
 
