@@ -10,20 +10,21 @@ import { type Measurement, median } from './measure.ts'
 
 const ROUNDS = 5
 
-/** Its page is red, and called by the time of its first answer. */
+/** Its page is red, and called by the time of its first answer. All others are green. */
 const SERVER = `
 let answeredAt
 require('node:http').createServer((request, response) => {
   answeredAt ??= Date.now()
   response.setHeader('content-type', 'text/html')
-  response.end('<title>' + answeredAt + '</title><body style="background: red">')
+  response.end('<title>' + answeredAt + '</title><body style="background: ' + (request.url === '/' ? 'red' : 'lime') + '">')
 }).listen(process.argv[2], '127.0.0.1')
 process.stdin.on('end', () => process.exit(0)).resume()
 `
 
 declare global {
-  /** On the application's page: when the panel has shown the red page. */
+  /** On the application's page: when the panel has shown a page of the awaited colour. */
   var shown: PromiseWithResolvers<number>
+  var awaited: 'red' | 'green'
 }
 
 export const title = 'Previews of projects'
@@ -67,13 +68,18 @@ export async function bench(): Promise<Measurement[]> {
   await page.evaluate(watchPictures)
 
   const times: number[] = []
+  const bare: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
-    await page.evaluate(() => void (globalThis.shown = Promise.withResolvers()))
+    await page.evaluate(awaitPicture, 'red' as const)
     await ask(application, 'session:send', { sessionId, text: 'run' })
     const shownAt = await page.evaluate(() => shown.promise)
     while ((await ask(application, 'session:get', { sessionId }))?.state !== 'idle') await sleep(50)
     const { tabs } = await ask(application, 'browser:tabList', { sessionId })
     times.push(shownAt - Number(tabs[0]!.title))
+    await page.evaluate(awaitPicture, 'green' as const)
+    const openedAt = Date.now()
+    await ask(application, 'browser:navigate', { sessionId, url: new URL('/other', tabs[0]!.url).href })
+    bare.push((await page.evaluate(() => shown.promise)) - openedAt)
     // The page goes with its server.
     for (const { jobId } of await ask(application, 'backgroundJob:list', { sessionId })) {
       await ask(application, 'backgroundJob:cancel', { jobId, sessionId })
@@ -85,12 +91,18 @@ export async function bench(): Promise<Measurement[]> {
       name: "from the server's first answer to the page in the panel",
       value: median(times),
       unit: 'ms',
+      baseline: { name: 'another of its pages, by hand', value: median(bare) },
       goal: { under: 500 },
     },
   ]
 }
 
-/** Runs on the application's page. */
+/** Runs on the application's page, as does the next. */
+function awaitPicture(colour: 'red' | 'green'): void {
+  globalThis.awaited = colour
+  globalThis.shown = Promise.withResolvers()
+}
+
 function watchPictures(): void {
   const { prototype } = CanvasRenderingContext2D
   // oxlint-disable-next-line typescript/unbound-method -- called with its own context below
@@ -98,6 +110,7 @@ function watchPictures(): void {
   prototype.drawImage = function (...parameters: unknown[]) {
     draw.apply(this, parameters)
     const [red, green] = this.getImageData(20, 20, 1, 1).data
-    if (red! > 200 && green! < 50) globalThis.shown.resolve(Date.now())
+    const isAwaited = globalThis.awaited === 'red' ? red! > green! + 100 : green! > red! + 100
+    if (isAwaited) globalThis.shown.resolve(Date.now())
   }
 }
