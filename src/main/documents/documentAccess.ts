@@ -3,6 +3,7 @@ import {
   createPathJudge,
   decideToolAccess,
   explainDecision,
+  isApproved,
   openPaths,
   type PathScope,
   resolveRealPath,
@@ -20,11 +21,10 @@ export function findTargets(library: OpenLibrary, paths: readonly string[], kind
 export function requireAccess(
   targets: readonly ToolTarget[],
   scope: PathScope,
-  approvalGranted: AgentToolContext['approvalGranted'] = false,
+  approvalGranted?: AgentToolContext['approvalGranted'],
 ): void {
   for (const decision of decideToolAccess(targets, scope)) {
-    const isApproved = Array.isArray(approvalGranted) ? approvalGranted.includes(decision.path) : approvalGranted
-    if (decision.action === 'deny' || (decision.action === 'ask' && !isApproved)) {
+    if (decision.action === 'deny' || (decision.action === 'ask' && !isApproved(decision.path, approvalGranted))) {
       throw new Error(explainDecision(decision, scope))
     }
   }
