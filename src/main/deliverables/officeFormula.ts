@@ -1,3 +1,5 @@
+import { readRange } from '../documents/index.ts'
+
 /** How many arguments each function takes. No other one may stand in a delivered spreadsheet. */
 const FUNCTIONS: ReadonlyMap<string, readonly [least: number, most: number]> = new Map([
   ['SUM', [1, 255]],
@@ -14,8 +16,8 @@ const FUNCTIONS: ReadonlyMap<string, readonly [least: number, most: number]> = n
 /** What spreadsheet programs take. */
 const MAX_LENGTH = 8_192
 const MAX_DEPTH = 64
-const MAX_COLUMN = 16_384
-const MAX_ROW = 1_048_576
+const MAX_COLUMNS = 16_384
+const MAX_ROWS = 1_048_576
 
 const TOKEN =
   /\s*(?:(?<text>"(?:[^"]|"")*")|(?<number>(?:\d+(?:\.\d*)?|\.\d+)(?:E[+-]?\d+)?)|(?<sheet>(?:'(?:[^']|'')+'|[\p{L}_][\p{L}\d_.]*)!)?(?<cell>\$?[A-Z]{1,3}\$?[1-9]\d*)(?![\w(])|(?<name>[A-Z]+)|(?<sign><=|>=|<>|[-+*/^&=<>%(),:]))/iuy
@@ -114,12 +116,8 @@ function tokenize(formula: string): Token[] {
 }
 
 function requireCell({ cell = '', sheet }: Token, sheetNames: readonly string[]): void {
-  const [, letters = '', row] = /^\$?([A-Z]+)\$?(\d+)$/i.exec(cell) ?? []
-  const column = letters
-    .toUpperCase()
-    .split('')
-    .reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
-  if (column > MAX_COLUMN || Number(row) > MAX_ROW) throw new Error(`There is no cell ${cell}.`)
+  const { left: column, top: row } = readRange(cell)
+  if (column >= MAX_COLUMNS || row >= MAX_ROWS) throw new Error(`There is no cell ${cell}.`)
   if (sheet === undefined) return
   const name = sheet.slice(0, -1).replaceAll(/^'|'$/g, '').replaceAll("''", "'")
   if (!sheetNames.some((known) => known.toLowerCase() === name.toLowerCase()))

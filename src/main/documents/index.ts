@@ -1,6 +1,7 @@
 export { findTargets, requireAccess } from './documentAccess.ts'
 export { DocumentServiceError, type DocumentErrorCode } from './documentError.ts'
 export type { DocumentService } from './documentService.ts'
+export { readRange } from './office/formulas.ts'
 export { office, type TextBlock } from './office/index.ts'
 export { unpackEntry } from './office/unpackEntry.ts'
 export { openDocuments } from './openDocuments.ts'
