@@ -35,7 +35,7 @@ export class ArtifactCategoryStore {
 
   async list(projectPath: string): Promise<ArtifactCategory[]> {
     const { categorias } = await readCategories(this.#locate(projectPath))
-    return categorias.map(({ id, nombre }, order) => ({ id, name: nombre, order }))
+    return describe(categorias)
   }
 
   async has(projectPath: string, categoryId: string): Promise<boolean> {
@@ -76,18 +76,23 @@ export class ArtifactCategoryStore {
     change: (categories: readonly StoredCategory[]) => StoredCategory[],
   ): Promise<ArtifactCategory[]> {
     const path = this.#locate(projectPath)
-    await lockDocument(this.#needs.dataDir, path, async () => {
+    const changed = await lockDocument(this.#needs.dataDir, path, async () => {
       const stored = await readCategories(path)
-      const options = { preserveMode: true, sweepStaleTemporaries: false }
-      writeJsonAtomic(path, { ...stored, categorias: change(stored.categorias) }, 2, options)
+      const categorias = change(stored.categorias)
+      writeJsonAtomic(path, { ...stored, categorias }, 2, { preserveMode: true, sweepStaleTemporaries: false })
+      return categorias
     })
     this.#needs.onChange()
-    return this.list(projectPath)
+    return describe(changed)
   }
 
   #locate(projectPath: string): string {
     return join(this.#needs.locateFolder(projectPath), 'categorias.json')
   }
+}
+
+function describe(categories: readonly StoredCategory[]): ArtifactCategory[] {
+  return categories.map(({ id, nombre }, order) => ({ id, name: nombre, order }))
 }
 
 async function readCategories(path: string): Promise<CategoriesFile> {
