@@ -145,7 +145,11 @@ export class ArtifactLibrary {
     }
     const fileName = nameFile(title, id)
     const bytes = await writeArtifactPackage({ manifest, content, ...layout }, fileName)
-    return this.#store(view, join(folder, fileName), undefined, bytes)
+    const path = join(folder, fileName)
+    await this.#write(path, undefined, bytes)
+    const item = await this.#reread(view, path)
+    this.#needs.onChange(id)
+    return item
   }
 
   /** Shows it, also in a look that it does not have yet. */
@@ -443,13 +447,6 @@ export class ArtifactLibrary {
       await writeArtifactPackage(await change(parts), artifact.fileName),
     )
     this.#needs.onChange(artifact.facts.id)
-  }
-
-  async #store(view: ArtifactView, path: string, digest: string | undefined, bytes: Uint8Array): Promise<ArtifactItem> {
-    await this.#write(path, digest, bytes)
-    const item = await this.#reread(view, path)
-    this.#needs.onChange(item.id)
-    return item
   }
 
   async #write(path: string, expectedDigest: string | undefined, bytes: Uint8Array): Promise<void> {
