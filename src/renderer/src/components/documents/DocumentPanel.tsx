@@ -19,9 +19,10 @@ import {
   IconButton,
   saveFile,
 } from '../ui/index.ts'
+import { decodeBase64 } from '../ui/decodeBase64.ts'
 import { ChangePictureDialog } from './ChangePictureDialog.tsx'
 import { findKind } from './documentKind.ts'
-import { documentLibrarySource, type DocumentSource, followSource, toBytes } from './documentSource.ts'
+import { documentLibrarySource, type DocumentSource, followSource } from './documentSource.ts'
 import { PanelPage } from './PanelPage.tsx'
 import { SpreadsheetEditor } from './SpreadsheetEditor.tsx'
 import { TextDocument } from './TextDocument.tsx'
@@ -82,7 +83,7 @@ function Framed({ source, onBack, tools, menu, children }: FramedProps) {
   const { name } = splitPath(path)
   const download = async () => {
     const content = await source.readBinary()
-    saveFile(name, toBytes(content), content.mime)
+    saveFile(name, decodeBase64(content.contentBase64), content.mime)
   }
   return (
     <PanelPage

@@ -1,8 +1,9 @@
 import { useEffect, useRef, useState } from 'react'
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { useStore } from '../../store/index.ts'
+import { decodeBase64 } from '../ui/decodeBase64.ts'
 import { followDocument } from './documentReading.ts'
-import { type DocumentSource, toBytes } from './documentSource.ts'
+import type { DocumentSource } from './documentSource.ts'
 import { PdfPages } from './pdfPages.ts'
 import { ShownReading } from './ShownReading.tsx'
 
@@ -21,7 +22,7 @@ export function PdfView({ source }: { source: DocumentSource }) {
   }, [])
   useEffect(() => {
     if (!pages || !value) return
-    pages.show(toBytes(value)).then(
+    pages.show(decodeBase64(value.contentBase64)).then(
       () => setOutcome({ failure: null }),
       (reason: unknown) => setOutcome({ failure: formatError(reason) }),
     )

@@ -3,6 +3,7 @@ import type { DocumentBytes, DocumentLibrary, DocumentReading, WordPreview } fro
 import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import type { FileSource, ReadingOptions } from '../files/fileSource.ts'
+import { decodeBase64 } from '../ui/decodeBase64.ts'
 import { followLibrary } from './libraries.ts'
 import type { WorkbookSource } from './workbook.ts'
 import { externalOwner } from './externalOwner.ts'
@@ -106,7 +107,7 @@ export function deliverableSource(
     async read() {
       const { contentBase64, ...file } = await readBinary()
       const truncated = file.bytes > MAX_TEXT_BYTES
-      const text = truncated ? '' : decodeText(toBytes({ contentBase64 }))
+      const text = truncated ? '' : decodeText(decodeBase64(contentBase64))
       return {
         ...file,
         content: file.mime === 'application/json' ? indentJson(text ?? '') : (text ?? ''),
@@ -147,12 +148,6 @@ function indentJson(text: string): string {
 /** Calls back when it may have changed. Of files outside of all libraries nobody is told. Answers a function that ends it. */
 export function followSource({ library }: DocumentSource, onChange: () => void): () => void {
   return library ? followLibrary(library, onChange) : () => {}
-}
-
-export function toBytes({ contentBase64 }: Pick<DocumentBytes, 'contentBase64'>): Uint8Array<ArrayBuffer> {
-  // Browsers of 2025 may lack it. The other way takes twenty times as long.
-  const { fromBase64 } = Uint8Array as { fromBase64?(text: string): Uint8Array<ArrayBuffer> }
-  return fromBase64?.(contentBase64) ?? Uint8Array.from(atob(contentBase64), (character) => character.charCodeAt(0))
 }
 
 function toDataUrl({ mime, contentBase64 }: DocumentBytes): string {
