@@ -43,8 +43,9 @@ export function usePanelEvents(
 ): void {
   useEffect(() => {
     let offer = 0
+    const tabs = listTabs()
     return onEvent((event) => {
-      const tab = listTabs().find(({ opensWith }) => opensWith?.(event) !== undefined)
+      const tab = tabs.find(({ opensWith }) => opensWith?.(event) !== undefined)
       const sessionId = tab?.opensWith?.(event)
       const { session } = now()
       if (!tab || sessionId === undefined) return
