@@ -26,12 +26,16 @@ export async function invoke<C extends ChannelName>(
     if (!(error instanceof Error)) throw error
     // The window's own words around what the main process said.
     error.message = error.message.replace(/^Error invoking remote method '[^']*': (Error: )?/, '')
-    throw translateRefusal(error.message, error) ?? error
+    throw readRefusal(error.message, error) ?? error
   }
 }
 
-/** Reads a message of the main process that came by another way than an answer. */
-export function translateRefusal(message: string, cause?: unknown): Refusal | undefined {
+/** Puts a message of the main process that came by another way than an answer into the person's language, if it can be. */
+export function translateMessage(message: string): string {
+  return readRefusal(message)?.message ?? message
+}
+
+function readRefusal(message: string, cause?: unknown): Refusal | undefined {
   const marker = parseLocalizedError(message)
   if (!marker) return undefined
   const defaultValue = withoutMark(message)

@@ -8,5 +8,5 @@ export {
   onPicture,
   onReconnect,
   Refusal,
-  translateRefusal,
+  translateMessage,
 } from './client.ts'

@@ -1,6 +1,6 @@
 import type { ArtifactCategory, UnreadablePackage, ArtifactScope, DesignListing } from '@loomdesk/ipc/areas/artifacts'
 import { ARTIFACT_UI_ACTIONS } from '@loomdesk/ipc/constants/artifacts'
-import { invoke, onEvent, translateRefusal } from '../../ipc/index.ts'
+import { invoke, onEvent, translateMessage } from '../../ipc/index.ts'
 import { onReturn, SharedReading, storePerKey } from '../../store/index.ts'
 import type { ShelvedArtifact } from './shelf.ts'
 
@@ -26,7 +26,7 @@ const folders = storePerKey((key) => {
         artifacts: items.flatMap(({ openAs, ...item }) => (openAs ? [{ ...item, openAs }] : [])),
         categories,
         problems: [
-          ...(categoriesError === undefined ? [] : [translate(categoriesError)]),
+          ...(categoriesError === undefined ? [] : [translateMessage(categoriesError)]),
           ...invalid.map(describeUnreadable),
         ],
       }
@@ -60,8 +60,6 @@ export function followArtifacts(onChange: () => void): () => void {
 
 /** Says which file it is, and what is wrong with it. */
 export function describeUnreadable({ fileName, error }: UnreadablePackage): string {
-  const message = translate(error)
+  const message = translateMessage(error)
   return message.includes(fileName) ? message : `${fileName}: ${message}`
 }
-
-const translate = (message: string) => translateRefusal(message)?.message ?? message

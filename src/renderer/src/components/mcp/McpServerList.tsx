@@ -2,7 +2,7 @@ import type { McpServerEntry, McpServerStatus } from '@loomdesk/ipc/areas/mcp'
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { invoke, translateRefusal } from '../../ipc/index.ts'
+import { invoke, translateMessage } from '../../ipc/index.ts'
 import { OpenRow } from '../ui/OpenRow.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, Icon } from '../ui/index.ts'
@@ -28,7 +28,7 @@ export function McpServerList({ servers, statuses, file, onChange, onOpen }: Mcp
   const signIn = async (serverName: string) => {
     setNote(t('mcp.signingIn'))
     const { authorized, message } = await invoke('mcp:oauthAuthorize', { serverName })
-    setNote(authorized ? undefined : (translateRefusal(message)?.message ?? message))
+    setNote(authorized ? undefined : translateMessage(message))
     await onChange()
   }
   return (

@@ -1,6 +1,6 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { i18n } from '../../i18n/index.ts'
-import { translateRefusal } from '../../ipc/index.ts'
+import { translateMessage } from '../../ipc/index.ts'
 import { planProgress } from './planRows.ts'
 import type { KnownPlan } from './useSessionPlan.ts'
 
@@ -23,5 +23,5 @@ export function findStopReason(
 export function describeStop(reason: StopReason, { lastStopDetail }: KnownPlan['auto']): string {
   const sentence = i18n.t(`planPanel.stopped.${reason}`)
   if (lastStopDetail === undefined) return sentence
-  return `${sentence} ${translateRefusal(lastStopDetail)?.message ?? lastStopDetail}`
+  return `${sentence} ${translateMessage(lastStopDetail)}`
 }

@@ -2,7 +2,7 @@ import type { AgentProfile, ProfileListing } from '@loomdesk/ipc/areas/profile'
 import { Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { translateRefusal } from '../../ipc/index.ts'
+import { translateMessage } from '../../ipc/index.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { OpenRow } from '../ui/OpenRow.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
@@ -32,7 +32,7 @@ export function ProfileList({ profiles, errors, onOpen, onRemove }: ProfileListP
         ))}
         {errors.map(({ path, message }) => (
           <InlineError key={path}>
-            <p>{translateRefusal(message)?.message ?? message}</p>
+            <p>{translateMessage(message)}</p>
             <p className="text-secondary text-muted">{path}</p>
           </InlineError>
         ))}

@@ -1,5 +1,5 @@
 import { i18n } from '../../i18n/index.ts'
-import { translateRefusal } from '../../ipc/index.ts'
+import { translateMessage } from '../../ipc/index.ts'
 
 /**
  * The sentences that the engine is known to write for agents, as conversations keep them. A value ends at a quotation mark:
@@ -80,7 +80,7 @@ export function translateEngineText(text: string): string {
 
 function readRefusal(text: string): string {
   try {
-    return translateRefusal(text)?.message ?? text
+    return translateMessage(text)
   } catch {
     // A tool may write anything, also half a mark.
     return text

@@ -1,7 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { invoke, onEvent, translateRefusal } from '../../ipc/index.ts'
+import { invoke, onEvent, translateMessage } from '../../ipc/index.ts'
 
 export interface RefreshNote {
   text: string
@@ -22,9 +22,7 @@ export function useRefreshNotes(): RefreshNotes {
     () =>
       onEvent(({ kind, payload }) => {
         if (kind !== 'provider-models-updated') return
-        const note = payload.ok
-          ? undefined
-          : { text: translateRefusal(payload.error)?.message ?? payload.error, isError: true }
+        const note = payload.ok ? undefined : { text: translateMessage(payload.error), isError: true }
         setNotes((notes) => ({ ...notes, [payload.providerId]: note }))
       }),
     [],

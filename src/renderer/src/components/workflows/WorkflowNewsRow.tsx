@@ -1,21 +1,20 @@
 import { X } from 'lucide-react'
 import type { News } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { translateRefusal } from '../../ipc/index.ts'
+import { translateMessage } from '../../ipc/index.ts'
 import { Icon } from '../ui/index.ts'
 import { NewsRow } from '../ui/NewsRow.tsx'
 
 /** Tells in the conversation that a workflow has failed, and why. */
 export function WorkflowNewsRow({ id, news }: { id: string; news: News }) {
   const { t } = useTranslation()
-  const error = String(news.error)
   return (
     <NewsRow
       id={id}
       mark={<Icon icon={X} size="sm" className="text-error" />}
       name={t('workflows.failed', { name: news.name })}
     >
-      {translateRefusal(error)?.message ?? error}
+      {translateMessage(String(news.error))}
     </NewsRow>
   )
 }

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { formatAge, formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { invoke } from '../../ipc/index.ts'
+import { invoke, translateMessage } from '../../ipc/index.ts'
 import { tellFailure, useStore } from '../../store/index.ts'
 import { useSelectedSession } from '../sessions/index.ts'
 import { DisclosureButton } from '../ui/Collapsible.tsx'
@@ -13,7 +13,7 @@ import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, ConfirmModal, Icon, IconButton, InlineError, Modal, Skeleton, useAttempt } from '../ui/index.ts'
 import { library, useSessionRuns } from './sessionRuns.ts'
 import { WorkflowEditor } from './WorkflowEditor.tsx'
-import { describeError, RunButtons } from './WorkflowLine.tsx'
+import { RunButtons } from './WorkflowLine.tsx'
 
 /** What people have written down for agents to work off, and what has become of it in the open session. */
 export function WorkflowsPage() {
@@ -246,7 +246,7 @@ function RunRow({ run }: { run: WorkflowRunRow }) {
           {name} <span className="text-muted">v{workflowVersion}</span>
         </p>
         <p className="text-secondary text-muted">{facts.join(' · ')}</p>
-        {error !== undefined && <p className="text-secondary wrap-anywhere text-muted">{describeError(error)}</p>}
+        {error !== undefined && <p className="text-secondary wrap-anywhere text-muted">{translateMessage(error)}</p>}
       </div>
       {(status === 'running' || status === 'paused') && <RunButtons run={run} />}
     </div>
