@@ -157,8 +157,7 @@ export class PageFrames {
     work: (...parameters: Parameters) => Result,
     ...parameters: Parameters
   ): Promise<Result> {
-    const values = parameters.map((value) => JSON.stringify(value) ?? 'undefined')
-    return this.#evaluate(`(${work.toString()})(${values.join(', ')})`)
+    return this.#evaluate(writeCall(work, parameters))
   }
 
   /** The same for the frame that has the focus, as a step of the person. */
@@ -166,8 +165,7 @@ export class PageFrames {
     work: (...parameters: Parameters) => Result,
     ...parameters: Parameters
   ): Promise<Result> {
-    const values = parameters.map((value) => JSON.stringify(value))
-    return this.#evaluate(`(${work.toString()})(${values.join(', ')})`, await this.findFocus(), true)
+    return this.#evaluate(writeCall(work, parameters), await this.findFocus(), true)
   }
 
   /** The same for what a function before has left in `globalThis.field`. */
@@ -175,8 +173,7 @@ export class PageFrames {
     work: (field: never, ...parameters: Parameters) => Result,
     ...parameters: Parameters
   ): Promise<Result> {
-    const values = parameters.map((value) => JSON.stringify(value))
-    return this.#evaluate(`(${work.toString()})(${['globalThis.field', ...values].join(', ')})`)
+    return this.#evaluate(writeCall(work, parameters, ['globalThis.field']))
   }
 
   /** Finds the DevTools session of the frame that gets the keys. */
@@ -309,6 +306,16 @@ export class PageFrames {
       this.#names.delete(keyOf(node.sessionId, node.backendNodeId))
     }
   }
+}
+
+/** Parameters are plain data. What the page has already comes before them, by its name. */
+function writeCall(
+  work: (...parameters: never[]) => unknown,
+  parameters: readonly unknown[],
+  names: readonly string[] = [],
+): string {
+  const values = parameters.map((value) => JSON.stringify(value) ?? 'undefined')
+  return `(${work.toString()})(${[...names, ...values].join(', ')})`
 }
 
 interface Evaluation<Result> {
