@@ -111,7 +111,7 @@ function statIfThere(path: string): Stats | undefined {
   try {
     return lstatSync(path)
   } catch (error) {
-    if (hasErrorCode(error, 'ENOENT') || hasErrorCode(error, 'ENOTDIR')) return undefined
+    if (hasErrorCode(error, 'ENOENT', 'ENOTDIR')) return undefined
     throw error
   }
 }
