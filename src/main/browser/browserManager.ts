@@ -88,15 +88,11 @@ export class BrowserManager {
   }
 
   async click(callerId: string, ref: string): Promise<void> {
-    const { controller } = this.#requireOwnTab(callerId)
-    controller.driver = 'agent'
-    await controller.click(ref)
+    await this.#drive(callerId).click(ref)
   }
 
   async type(callerId: string, ref: string, text: string): Promise<void> {
-    const { controller } = this.#requireOwnTab(callerId)
-    controller.driver = 'agent'
-    await controller.type(ref, text)
+    await this.#drive(callerId).type(ref, text)
   }
 
   readConsole(callerId: string): { entries: string[] } {
@@ -116,15 +112,11 @@ export class BrowserManager {
   }
 
   async typeSecret(callerId: string, ...entry: EntryIn<typeof typeSecret>): Promise<string> {
-    const { controller } = this.#requireOwnTab(callerId)
-    controller.driver = 'agent'
-    return typeSecret(controller, ...entry)
+    return typeSecret(this.#drive(callerId), ...entry)
   }
 
   async loginWithSecret(callerId: string, ...entry: EntryIn<typeof loginWithSecret>): Promise<LoginResult> {
-    const { controller } = this.#requireOwnTab(callerId)
-    controller.driver = 'agent'
-    return loginWithSecret(controller, ...entry)
+    return loginWithSecret(this.#drive(callerId), ...entry)
   }
 
   listTabs(callerId: string): BrowserTabs {
@@ -394,6 +386,13 @@ export class BrowserManager {
     const tab = browser?.getTabForAgent(agentKey, this.#previews.has(rootSessionId))
     if (!tab) throw new Error(browser?.hasCrashed(agentKey) ? CRASHED : NO_TAB)
     return tab
+  }
+
+  /** For steps that may lead to another page. */
+  #drive(callerId: string): BrowserController {
+    const { controller } = this.#requireOwnTab(callerId)
+    controller.driver = 'agent'
+    return controller
   }
 
   #tabForAgent(callerId: string, mayBePreview = true): Promise<TabEntry> {
