@@ -3,6 +3,7 @@ import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
 import { type FlowboardConflict, joinDiagrams } from '../../../../shared/flowboards/joinDiagrams.ts'
 import { invoke, onEvent, onReconnect } from '../../ipc/index.ts'
 import { isEqual, newId, onReturn, Store, storePerKey } from '../../store/index.ts'
+import { keepKnownItems } from '../plans/keepKnownItems.ts'
 import { readProjectAccessFailure } from '../projects/index.ts'
 import { BoardHistory } from './boardHistory.ts'
 
@@ -297,15 +298,11 @@ export const flowboardOf = (projectId: string, flowboardId: string): OpenFlowboa
 /** Boxes and lines in which nothing has changed stay the same objects: they are not drawn again. */
 function keepKnown(known: FlowboardDiagram | undefined, diagram: FlowboardDiagram): FlowboardDiagram {
   if (!known) return diagram
-  return { ...diagram, nodes: keepItems(known.nodes, diagram.nodes), edges: keepItems(known.edges, diagram.edges) }
-}
-
-function keepItems<Item extends { id: string }>(known: readonly Item[], items: readonly Item[]): Item[] {
-  const byId = new Map(known.map((item) => [item.id, item]))
-  return items.map((item) => {
-    const before = byId.get(item.id)
-    return before && isEqual(before, item) ? before : item
-  })
+  return {
+    ...diagram,
+    nodes: [...keepKnownItems(known.nodes, diagram.nodes)],
+    edges: [...keepKnownItems(known.edges, diagram.edges)],
+  }
 }
 
 function describeFailure(error: unknown): { ok: false; error: ProjectFailure } {
