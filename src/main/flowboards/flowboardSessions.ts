@@ -193,7 +193,7 @@ export class FlowboardSessions {
     for (const { id, role, projectId } of sessions.store.records()) {
       if (role !== 'flowboard' || projectId === undefined) continue
       try {
-        const flowboard = await store.get(projectId, id)
+        const flowboard = await store.getSummary(projectId, id)
         sessions.changes.update(id, ({ title, updatedAt }) =>
           flowboard && flowboard.title !== title
             ? { title: flowboard.title, titleIsDefault: false, updatedAt }

@@ -97,7 +97,7 @@ export class FlowboardStore {
     const damaged: DamagedFlowboard[] = []
     for (const id of [...ids].toSorted()) {
       try {
-        const summary = await this.#summarize(projectId, id)
+        const summary = await this.getSummary(projectId, id)
         if (summary) flowboards.push(summary)
       } catch (error) {
         if (error instanceof DamagedFlowboardError) damaged.push({ id, projectId, copy: error.copy })
@@ -106,6 +106,19 @@ export class FlowboardStore {
       }
     }
     return { flowboards: flowboards.toSorted((a, b) => compare(b.updatedAt, a.updatedAt)), damaged }
+  }
+
+  /** Without its diagram. The file is only read again when it has changed. */
+  async getSummary(projectId: string, flowboardId: string): Promise<FlowboardSummary | undefined> {
+    const path = this.#pathOf(projectId, flowboardId)
+    const stamp = readStamp(path)
+    const cached = this.#summaries.get(path)
+    if (stamp !== '' && cached?.stamp === stamp) return cached.value
+    const board = await this.#read(projectId, flowboardId)
+    if (!board) return undefined
+    const summary = toSummary(projectId, flowboardId, board)
+    this.#summaries.set(path, { stamp, value: summary })
+    return summary
   }
 
   async get(projectId: string, flowboardId: string): Promise<ProjectFlowboard | undefined> {
@@ -298,18 +311,6 @@ export class FlowboardStore {
   async #write(path: string, board: Board): Promise<void> {
     await replaceFile(path, writeBoard(board))
     this.#remember(path, { stamp: readStamp(path), value: board })
-  }
-
-  async #summarize(projectId: string, flowboardId: string): Promise<FlowboardSummary | undefined> {
-    const path = this.#pathOf(projectId, flowboardId)
-    const stamp = readStamp(path)
-    const cached = this.#summaries.get(path)
-    if (stamp !== '' && cached?.stamp === stamp) return cached.value
-    const board = await this.#read(projectId, flowboardId)
-    if (!board) return undefined
-    const summary = toSummary(projectId, flowboardId, board)
-    this.#summaries.set(path, { stamp, value: summary })
-    return summary
   }
 
   async #read(projectId: string, flowboardId: string): Promise<Board | undefined> {
