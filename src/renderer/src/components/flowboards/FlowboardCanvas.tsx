@@ -122,7 +122,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
     void flow.setViewport(findViewport(drawing.diagram, { width, height }), { duration: 180 })
   }
   const applyTemplate = (id: string) => {
-    draw({ ...TEMPLATES.find((known) => known.id === id)!.build(t) })
+    draw(TEMPLATES.find((known) => known.id === id)!.build(t))
     fit()
   }
   const chooseTemplate = (id: string) => (diagram.nodes.length > 0 ? setTemplate(id) : applyTemplate(id))
@@ -168,7 +168,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
     nodeIds,
     edgeIds,
     onChange: draw,
-    onConnect: (source, target) => drawing.connect({ source, target, sourceHandle: null, targetHandle: null }),
+    onConnect: (source, target) => drawing.connect({ source, target }),
     onSelectAll: drawing.selectAll,
     settings,
     onSettings: canvasSettings.set,
@@ -304,7 +304,7 @@ function connectToBody(drawing: Drawing, event: MouseEvent | TouchEvent, state: 
   const { clientX, clientY } = 'changedTouches' in event ? event.changedTouches[0]! : event
   const target = findBoxId(document.elementFromPoint(clientX, clientY)) ?? ''
   const ends = { source: state.fromNode.id, target }
-  if (drawing.canConnect(ends)) drawing.connect({ ...ends, sourceHandle: null, targetHandle: null })
+  if (drawing.canConnect(ends)) drawing.connect(ends)
 }
 
 function nameFile(title: string, extension: string): string {

@@ -21,6 +21,8 @@ export type Shape = (typeof FLOWBOARD_SHAPE_ORDER)[number]
 /** What was copied last, for every board. */
 export const clipboard = new Store<FlowboardCut | null>(null)
 
+type ConnectionEnds = Pick<Connection, 'source' | 'target'>
+
 const NOTHING_HELD: ReadonlySet<string> = new Set()
 
 /** What a person does on one canvas. Each method that changes the board is a step for undo. */
@@ -148,13 +150,13 @@ export class Drawing {
   }
 
   /** Without sides, the line follows the places of the boxes. */
-  connect({ source, target, sourceHandle, targetHandle }: Connection): void {
+  connect({ source, target, sourceHandle, targetHandle }: ConnectionEnds & Partial<Connection>): void {
     const { diagram, edge } = connectNodes(this.diagram, { source, target, sourceHandle, targetHandle })
     this.board.draw(diagram)
     this.select([], [edge.id])
   }
 
-  readonly canConnect = ({ source, target }: Pick<Connection, 'source' | 'target'>): boolean => {
+  readonly canConnect = ({ source, target }: ConnectionEnds): boolean => {
     const ids = new Set(this.diagram.nodes.map(({ id }) => id))
     return source !== target && ids.has(source) && ids.has(target)
   }
