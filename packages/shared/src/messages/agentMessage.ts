@@ -81,10 +81,10 @@ export interface ToolResultPart {
   isError?: boolean
 }
 
-/** Free-form. The named keys are those that the engine sets itself. */
 /** By the names of the places. */
 export type LabelValues = Readonly<Record<string, string | number>>
 
+/** Free-form. The named keys are those that the engine sets itself. */
 export interface MessageMetadata {
   /** Written by the loop for the model only, such as a reminder: people never see it. */
   internal?: boolean

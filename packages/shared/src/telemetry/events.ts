@@ -73,7 +73,8 @@ export function captureWorkspaceInitError(
   telemetry: TelemetrySink,
   error: unknown,
   properties: {
-    /** The session works in one folder instead. */ fallback_to_single_root: boolean
+    /** The session works in one folder instead. */
+    fallback_to_single_root: boolean
     workspace_count?: number
   },
 ): void {
