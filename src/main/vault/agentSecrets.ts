@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { VaultEntry } from '@loomdesk/ipc/areas/vault'
 import type { SecretUsage } from './secretUsage.ts'
-import { moveOn, replaceValue, requireOrigin, requireRoom, without } from './vaultEntries.ts'
+import { isSameText, moveOn, replaceValue, requireOrigin, requireRoom, without } from './vaultEntries.ts'
 import { MOST_GROUPS, type VaultDocument } from './vaultDocument.ts'
 import type { VaultStore } from './vaultStore.ts'
 
@@ -377,10 +377,6 @@ function fitsWebsite(origin: string, page: string): boolean {
 
 function concreteUsername({ username }: VaultEntry): string | undefined {
   return username === '*' ? undefined : username || undefined
-}
-
-function isSameText(one: string, other: string): boolean {
-  return one.toLocaleLowerCase() === other.toLocaleLowerCase()
 }
 
 function replaceEntry({ entries }: VaultDocument, previous: VaultEntry | undefined, entry: VaultEntry) {

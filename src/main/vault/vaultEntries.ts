@@ -14,6 +14,11 @@ export function matches(
   return texts.some((text) => text?.toLocaleLowerCase().includes(wanted))
 }
 
+/** People and agents write the names of entries, groups and environments in capitals or not. */
+export function isSameText(one: string | undefined, other: string | undefined): boolean {
+  return one !== undefined && one.toLocaleLowerCase() === other?.toLocaleLowerCase()
+}
+
 export function findEntry(entries: readonly VaultEntry[], id: string, expectedUpdatedAt?: string): VaultEntry {
   const entry = entries.find((other) => other.id === id)
   if (!entry) throw localizedError('Secret does not exist.', 'vault.errors.gone')

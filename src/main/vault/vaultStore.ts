@@ -14,6 +14,7 @@ import {
   entryChanged,
   findEntry,
   findGroup,
+  isSameText,
   matches,
   moveOn,
   replaceValue,
@@ -148,7 +149,7 @@ export class VaultStore extends VaultFile {
 
   async createGroup(name: string): Promise<VaultGroup> {
     return this.change(({ groups }, now) => {
-      if (groups.some((group) => group.name.toLocaleLowerCase() === name.toLocaleLowerCase())) {
+      if (groups.some((group) => isSameText(group.name, name))) {
         throw localizedError('A group with that name already exists.', 'vault.errors.groupExists')
       }
       if (groups.length >= MOST_GROUPS) throw localizedError('Vault group limit reached.', 'vault.errors.limit')

@@ -3,6 +3,7 @@ import { type AgentToolContext, createTool, describeToolCall, type ToolDeclarati
 import { z } from 'zod'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { readCredentials } from './credentials.ts'
+import { isSameText } from './vaultEntries.ts'
 import type { VaultStore } from './vaultStore.ts'
 
 interface Needs {
@@ -140,8 +141,4 @@ export function createVaultTools({ current, approvals }: Needs): SessionToolFami
       }),
     ],
   }
-}
-
-function isSameText(one: string | undefined, other: string | undefined): boolean {
-  return one !== undefined && one.toLocaleLowerCase() === other?.toLocaleLowerCase()
 }
