@@ -2,8 +2,7 @@ import { lstat, realpath } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { isRecord, SECRET_KEY } from '@loomdesk/engine-shared'
 import { LONGEST_ENTRY_NAME, LONGEST_SECRET } from '@loomdesk/ipc/constants/vault'
-import { decryptSops } from './decryptSops.ts'
-import { findSopsFiles, readSopsFile, type SopsFile } from './sopsFiles.ts'
+import { extractFromSops, findSopsFiles } from './sopsFiles.ts'
 import { splitSections } from './sopsImport.ts'
 
 /** A secret that was found in somebody's encrypted files. */
@@ -35,22 +34,9 @@ export async function readCredentials(directory: string): Promise<Credential[]> 
   const records = await findSopsFiles(root, { ending: '.enc.json', most: Infinity })
   if (notes.length + records.length === 0) throw new Error('No encrypted .enc.md or .enc.json files were found.')
   const credentials: Credential[] = []
-  for (const file of notes) credentials.push(...(await read(file, 'binary', readNotes)))
-  for (const file of records) credentials.push(...(await read(file, 'json', readRecords)))
+  for (const file of notes) credentials.push(...(await extractFromSops(file, readNotes)))
+  for (const file of records) credentials.push(...(await extractFromSops(file, readRecords, 'json')))
   return credentials
-}
-
-async function read(
-  file: SopsFile,
-  type: 'binary' | 'json',
-  extract: (text: string, file: string) => Credential[],
-): Promise<Credential[]> {
-  const decrypted = await decryptSops(await readSopsFile(file), type)
-  try {
-    return extract(decrypted.toString(), file.name)
-  } finally {
-    decrypted.fill(0)
-  }
 }
 
 /** Of each section the blocks of code and the lines like "password: …", or all that stands below its heading. */

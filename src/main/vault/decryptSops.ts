@@ -5,11 +5,13 @@ import { localizedError } from '@loomdesk/ipc'
 export const MOST_SOPS_BYTES = 16 * 1024 * 1024
 const TIMEOUT_MS = 30_000
 
+export type SopsType = 'binary' | 'json'
+
 /**
  * Decrypts a file with the person's `sops`, which finds their key by itself. The caller overwrites the answer with zeros. Nothing
  * that the program says is passed on.
  */
-export async function decryptSops(encrypted: Uint8Array, type: 'binary' | 'json' = 'binary'): Promise<Buffer> {
+export async function decryptSops(encrypted: Uint8Array, type: SopsType = 'binary'): Promise<Buffer> {
   try {
     return await runSops(['--input-type', type, '--output-type', type, '-d', '/dev/stdin'], encrypted)
   } catch {

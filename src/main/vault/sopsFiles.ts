@@ -2,7 +2,7 @@ import { constants } from 'node:fs'
 import { open, readdir, realpath } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { localizedError } from '@loomdesk/ipc'
-import { MOST_SOPS_BYTES } from './decryptSops.ts'
+import { decryptSops, MOST_SOPS_BYTES, type SopsType } from './decryptSops.ts'
 
 const MOST_FOLDER_ENTRIES = 10_000
 const MOST_NOTES = 100
@@ -42,8 +42,22 @@ export async function findSopsFiles(
   return found.toSorted((a, b) => a.name.localeCompare(b.name))
 }
 
+/** Decrypts a file for as long as something is taken out of it. */
+export async function extractFromSops<T>(
+  file: SopsFile,
+  extract: (text: string, file: string) => T,
+  type?: SopsType,
+): Promise<T> {
+  const decrypted = await decryptSops(await readSopsFile(file), type)
+  try {
+    return extract(decrypted.toString(), file.name)
+  } finally {
+    decrypted.fill(0)
+  }
+}
+
 /** Fails for a link that has taken the file's place. */
-export async function readSopsFile({ path }: SopsFile): Promise<Buffer> {
+async function readSopsFile({ path }: SopsFile): Promise<Buffer> {
   // Windows has no such flag, and links there need an administrator.
   const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0))
   try {

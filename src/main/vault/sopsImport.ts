@@ -4,8 +4,7 @@ import { isAbsolute } from 'node:path'
 import { localizedError } from '@loomdesk/ipc'
 import type { SopsPreview } from '@loomdesk/ipc/areas/vault'
 import { LONGEST_ENTRY_NAME, LONGEST_SECRET } from '@loomdesk/ipc/constants/vault'
-import { decryptSops } from './decryptSops.ts'
-import { findSopsFiles, readSopsFile } from './sopsFiles.ts'
+import { extractFromSops, findSopsFiles } from './sopsFiles.ts'
 import type { VaultStore } from './vaultStore.ts'
 
 const PREVIEW_MS = 5 * 60 * 1000
@@ -94,12 +93,7 @@ async function readSections(directory: string): Promise<Section[]> {
   if (!isFolder) throw localizedError('Use an absolute directory path.', 'vault.errors.sopsFolder')
   const sections: Section[] = []
   for (const file of await findSopsFiles(await realpath(directory))) {
-    const decrypted = await decryptSops(await readSopsFile(file))
-    try {
-      sections.push(...splitSections(decrypted.toString(), file.name))
-    } finally {
-      decrypted.fill(0)
-    }
+    sections.push(...(await extractFromSops(file, splitSections)))
   }
   return sections
 }
