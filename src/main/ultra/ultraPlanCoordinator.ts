@@ -218,11 +218,13 @@ export class UltraPlanCoordinator {
       await this.#block(assignment, refusal ?? TASK_GONE)
       return false
     }
-    const phase = phaseOf(assignment)
-    if (!assignment.isApproved && this.#isInConflict(item, items, assignment.sessionId, phase, assignment.status)) {
-      return false
+    if (!assignment.isApproved && this.#isInConflict(assignment.sessionId, item, items, false)) return false
+    const running: UltraAssignment = {
+      ...assignment,
+      phase: phaseOf(assignment),
+      status: 'running',
+      updatedAt: this.#now(),
     }
-    const running: UltraAssignment = { ...assignment, phase, status: 'running', updatedAt: this.#now() }
     await this.#host.persistAssignment(running)
     this.#start(running, item)
     return true
@@ -255,7 +257,7 @@ export class UltraPlanCoordinator {
       await this.#block(assignment, refusal)
       return refusal
     }
-    if (this.#isInConflict(item, items, sessionId, 'implementation')) return 'skipped'
+    if (this.#isInConflict(sessionId, item, items, true)) return 'skipped'
     if (previous?.planBlocked && (reopens ?? 0) > ULTRA_MAX_REOPENS) {
       return `Task "${itemId}" was reopened ${ULTRA_MAX_REOPENS} times without changes.`
     }
@@ -275,15 +277,8 @@ export class UltraPlanCoordinator {
     return 'started'
   }
 
-  /** Whether somebody works who may write the same files. Reviews write none, so what follows one need not wait for others. */
-  #isInConflict(
-    item: PlanItem,
-    items: readonly PlanItem[],
-    sessionId: string,
-    phase: UltraPhase,
-    status?: UltraAssignment['status'],
-  ): boolean {
-    const isNew = phase === 'implementation' && status === undefined
+  /** Whether somebody works who may write the same files. Reviews write none, so only new tasks wait for them. */
+  #isInConflict(sessionId: string, item: PlanItem, items: readonly PlanItem[], isNew: boolean): boolean {
     return [...(this.#working.get(sessionId)?.values() ?? [])].some((running) => {
       if (!isNew && running.phase !== 'implementation') return false
       return !items.some(({ id }) => id === running.itemId) || overlap(item.ownedPaths, running.ownedPaths)
