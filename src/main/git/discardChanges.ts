@@ -1,10 +1,10 @@
-import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { localizedError } from '@loomdesk/ipc'
 import { findHead, git } from './git.ts'
 import { listChanges } from './gitDiff.ts'
 import { statusDetailed } from './gitStatus.ts'
+import { isMerging } from './isMerging.ts'
 
 /**
  * Brings back what was last committed in the folder. New files go to the trash first, so that nothing is lost when that fails;
@@ -23,9 +23,7 @@ export async function discardChanges(folder: string, moveToTrash: (paths: string
 
 /** Without its changes, the next commit would say that they were merged. */
 async function refuseWhileMerging(folder: string): Promise<void> {
-  const marks = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge', 'rebase-apply']
-  const paths = await git(folder, ['rev-parse', ...marks.flatMap((mark) => ['--git-path', mark])])
-  if (!paths.split('\n').some((path) => path !== '' && existsSync(resolve(folder, path)))) return
+  if (!(await isMerging(folder))) return
   const message = 'A merge or rebase is under way in this repository. Finish or abort it first.'
   throw localizedError(message, 'git.merging')
 }

@@ -2,6 +2,7 @@ export { commit, commitPaths, log, readAuthor, type CommitOptions } from './gitC
 export { diff, diffContents, diffStat, listChanges, parseNumstat, readChanges, readFirstChanges } from './gitDiff.ts'
 export { COMMIT_HOOKS, listHooks, MERGE_HOOKS } from './listHooks.ts'
 export { changedPaths, statusDetailed, type DetailedStatus } from './gitStatus.ts'
+export { isMerging } from './isMerging.ts'
 export { headSha, isRepo, listBranches, readHead, treeSha, type Head } from './readHead.ts'
 export {
   commitVerifiedPatch,

@@ -1,14 +1,15 @@
 import { readFile } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { GitError, type GitSetting, runGit, snapshotSettings } from '@loomdesk/engine-core'
 import { localizedText } from '@loomdesk/ipc'
-import { splitList } from '../git/index.ts'
+import { gitService, splitList } from '../git/index.ts'
 import { findOverwritten } from './findOverwritten.ts'
 import { readBranch, unlessRefused } from './findPlace.ts'
 import { captureCheckout, commitSnapshot, type Snapshot, withTemporaryFolder } from './takeSnapshot.ts'
 import { readCopyNote, writeCopyNote } from './copyNotes.ts'
+import { listConflicts } from './worktreeManager.ts'
 
 /** A worktree with a branch of its own, in which one task is done. */
 export interface TaskCopy {
@@ -36,8 +37,6 @@ interface Request {
 /** Editors ask git for its status all the time, and git waits for no lock. */
 const PATIENCE_MS = 10_000
 const PAUSE_MS = 200
-
-const UNDER_WAY = ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD', 'rebase-merge', 'rebase-apply']
 
 /**
  * Brings what has changed in a copy to the branch that the person has checked out, as one commit. What they have staged, not
@@ -97,9 +96,7 @@ async function integrate(request: Request): Promise<Integration> {
 
 /** What keeps a commit from being made now, for people. */
 async function findHindrance(checkout: string): Promise<string | undefined> {
-  const { stdout } = await runGit(checkout, ['rev-parse', ...UNDER_WAY.flatMap((name) => ['--git-path', name])])
-  const isUnderWay = stdout.split(/\r?\n/).some((path) => path !== '' && existsSync(resolve(checkout, path)))
-  if (isUnderWay || (await listUnmerged(checkout)).length > 0) {
+  if ((await gitService.isMerging(checkout)) || (await listConflicts(checkout)).length > 0) {
     const message = `A merge is already under way at ${checkout}. Finish or abort it before integrating.`
     return localizedText(message, 'worktree.merging', { path: checkout })
   }
@@ -260,7 +257,7 @@ async function listUnsolved(copy: TaskCopy): Promise<string[]> {
   const known = JSON.parse((await readCopyNote(worktreePath, branch, 'conflicts')) ?? '[]') as string[]
   const texts = await Promise.all(known.map((path) => readFile(join(worktreePath, path), 'latin1').catch(() => '')))
   const marked = known.filter((_, index) => /^<{7} [^]*^>{7} /m.test(texts[index] ?? ''))
-  return [...new Set([...marked, ...(await listUnmerged(worktreePath))])]
+  return [...new Set([...marked, ...(await listConflicts(worktreePath))])]
 }
 
 /** A repository keeps no more of its submodules than the number of their commit. */
@@ -268,9 +265,4 @@ async function listChangedSubmodules(copy: string): Promise<string[]> {
   if (!existsSync(join(copy, '.gitmodules'))) return []
   const { stdout } = await runGit(copy, ['status', '--porcelain=v2', '-z', '--no-renames', '--ignore-submodules=none'])
   return splitList(stdout).flatMap((entry) => /^1 .. S(?:.M.|..U) (?:\S+ ){5}([^]+)$/.exec(entry)?.[1] ?? [])
-}
-
-async function listUnmerged(checkout: string): Promise<string[]> {
-  const { stdout } = await runGit(checkout, ['diff', '--name-only', '--diff-filter=U', '-z'])
-  return splitList(stdout)
 }

@@ -475,7 +475,8 @@ function describeAbort(branch: string, baseBranch: string, reason: string): stri
   return `Merge of "${branch}" into "${baseBranch}" conflicted and was aborted. Resolve conflicts manually (this tool does not auto-resolve): ${reason}`
 }
 
-async function listConflicts(root: string): Promise<string[]> {
+/** The files that a merge has left with both sides. */
+export async function listConflicts(root: string): Promise<string[]> {
   const { stdout } = await runGit(root, ['diff', '--name-only', '--diff-filter=U', '-z'])
   return splitList(stdout)
 }
