@@ -2,6 +2,7 @@ import { hash } from 'node:crypto'
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 import type { PlanAssignment } from '@loomdesk/ipc/areas/ultra'
 import { z } from 'zod'
+import type { TaskCopy } from '../worktrees/index.ts'
 
 /** One attempt at one task of a plan. It is stored with the session, so that it goes on after a restart. */
 export const UltraAssignmentSchema = z.object({
@@ -35,11 +36,6 @@ export const UltraAssignmentSchema = z.object({
 })
 export type UltraAssignment = z.infer<typeof UltraAssignmentSchema>
 
-interface Copy {
-  worktreePath: string
-  branch: string
-}
-
 type Copied = Partial<Pick<UltraAssignment, 'branch' | 'worktreePath'>>
 
 export function isOpenAssignment({ status }: UltraAssignment): boolean {
@@ -61,12 +57,12 @@ export function describeAssignment(assignment: UltraAssignment, isWorking: boole
 }
 
 /** The copy in which a task is done, where it has one. */
-export function readCopy({ worktreePath, branch }: Copied = {}): Copy | undefined {
+export function readCopy({ worktreePath, branch }: Copied = {}): TaskCopy | undefined {
   return worktreePath !== undefined && branch !== undefined ? { worktreePath, branch } : undefined
 }
 
 /** The copy that nobody uses any more once the next assignment is stored. */
-export function findOrphanCopy(previous: Copied | undefined, next: Copied): Copy | undefined {
+export function findOrphanCopy(previous: Copied | undefined, next: Copied): TaskCopy | undefined {
   const copy = readCopy(previous)
   return copy?.worktreePath === next.worktreePath && copy?.branch === next.branch ? undefined : copy
 }

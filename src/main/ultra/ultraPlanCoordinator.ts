@@ -1,8 +1,8 @@
 import { randomInt } from 'node:crypto'
 import { formatError } from '@loomdesk/engine-shared'
 import type { PlanItem, PlanStatus } from '@loomdesk/ipc/areas/plan'
-import { isOpen, readyItems } from '../../shared/plans/planGraph.ts'
-import type { Integration } from '../worktrees/index.ts'
+import { isOpen, isWork, readyItems } from '../../shared/plans/planGraph.ts'
+import type { Integration, TaskCopy } from '../worktrees/index.ts'
 import { checkOwnedPaths, overlap } from './ownedPaths.ts'
 import { isOpenAssignment, readCopy, type UltraAssignment, ultraTaskFingerprint } from './ultraAssignment.ts'
 import { buildUltraPrompt, type PromptContext, type UltraPhase } from './ultraPrompt.ts'
@@ -53,10 +53,7 @@ export interface UltraHost {
   onError(sessionId: string, error: unknown): void
   onTaskError(sessionId: string, itemId: string, error: unknown): void
   /** Nothing where the agent works in the session's own folder. */
-  prepareWorkspace(
-    assignment: UltraAssignment,
-    item: PlanItem,
-  ): Promise<{ worktreePath: string; branch: string } | undefined>
+  prepareWorkspace(assignment: UltraAssignment, item: PlanItem): Promise<TaskCopy | undefined>
   integrateWorkspace(assignment: UltraAssignment, item: PlanItem): Promise<Integration>
   workspaceHasWork(assignment: UltraAssignment): Promise<boolean>
   releaseWorkspace(assignment: UltraAssignment): Promise<void>
@@ -172,9 +169,7 @@ export class UltraPlanCoordinator {
     if (dispatched > 0) return { status: 'dispatched', dispatched }
     // What waits for the person's branch says so itself.
     if (this.isWorking(sessionId) || open.some(({ isApproved }) => isApproved)) return rest('waiting')
-    const isLeft = (await this.#host.readPlan(sessionId)).items.some(
-      (item) => item.type !== 'milestone' && isOpen(item),
-    )
+    const isLeft = (await this.#host.readPlan(sessionId)).items.some((item) => isWork(item) && isOpen(item))
     return isLeft ? rest('blocked', limits.join('\n') || undefined) : { status: 'inactive', dispatched: 0 }
   }
 
