@@ -32,10 +32,8 @@ export interface ApplicationOrder {
   title: string
   /** The name of the profile by which the agent works. */
   profile?: string | undefined
-  /** In place of the session's. */
-  modelId?: string | undefined
-  /** In place of all that the profile names. */
-  model?: WantedModel
+  /** In place of the session's, and of all that the profile names. */
+  model?: WantedModel | undefined
   ultraAssignmentId?: string
   prepareCopy?: AgentScope['prepareCopy']
 }
@@ -79,14 +77,7 @@ export function openAgents(needs: Needs) {
   /** Has an agent do something for a session that no agent there has asked for, and waits for its end. */
   async function runAgent(
     sessionId: string,
-    {
-      task,
-      title,
-      profile,
-      modelId,
-      model = modelId === undefined ? undefined : { modelId },
-      ...order
-    }: ApplicationOrder,
+    { task, title, profile, model, ...order }: ApplicationOrder,
     signal: AbortSignal,
   ): Promise<AgentTask> {
     const agent = profile === undefined ? undefined : needs.listAgents(sessionId).find(({ name }) => name === profile)
@@ -155,11 +146,8 @@ export function openAgents(needs: Needs) {
     listNotices: (sessionId) =>
       tasks
         .list(sessionId)
-        .filter(({ endedAt, parentTaskId }) => endedAt && parentTaskId === undefined)
-        .filter(
-          ({ background, toolCallId, ultraAssignmentId }) =>
-            background || (toolCallId === undefined && ultraAssignmentId === undefined),
-        )
+        .filter(({ endedAt, parentTaskId, ultraAssignmentId }) => endedAt && !parentTaskId && !ultraAssignmentId)
+        .filter(isBesideTurns)
         .map(toNotice),
     onEngineReleased: (sessionId) => tasks.release(sessionId),
     async close(sessionId, reason) {

@@ -249,7 +249,7 @@ export class WorkflowRunner {
     const [profile, modelId] = [definition.profileId, definition.modelId].map((id) =>
       isOwnChoice(id) ? id : undefined,
     )
-    const order = { task, title: nameStep(step), profile, modelId }
+    const order = { task, title: nameStep(step), profile, model: modelId === undefined ? undefined : { modelId } }
     const end = await this.#needs.agents
       .runAgent(sessionId, order, signal)
       .catch((error: unknown) => this.#pauseFor(work, signal, error))
