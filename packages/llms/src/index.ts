@@ -10,7 +10,7 @@ export {
   toGatewayCapabilities,
 } from './gateway/index.ts'
 export { findSayableReasoning } from './options/index.ts'
-export { startLocalOAuthServer } from './oauth/index.ts'
+export * from './oauth/index.ts'
 export {
   BUILTIN_SPECS,
   getImmutableModelContext,

@@ -1,7 +1,6 @@
-import { isRecord, parseJson } from '@loomdesk/engine-shared'
-
-/** The part of OpenAI's tokens that names the ChatGPT account. */
-const JWT_CLAIM_PATH = 'https://api.openai.com/auth'
+import { isRecord } from '@loomdesk/engine-shared'
+import { OPENAI_CODEX_OAUTH_CONFIG } from '../oauth/codexConfig.ts'
+import { decodeJwtPayload } from '../oauth/credentials.ts'
 
 /** What the ChatGPT back end expects with every request. */
 export function buildOpenAICodexHeaders({
@@ -32,7 +31,7 @@ export function buildOpenAICodexHeaders({
 export function deriveOpenAICodexAccountId(accessToken: string | undefined): string | undefined {
   const payload = decodeJwtPayload(accessToken)
   if (!payload) return undefined
-  const claim = payload[JWT_CLAIM_PATH]
+  const claim = payload[OPENAI_CODEX_OAUTH_CONFIG.jwtClaimPath]
   const organization: unknown = Array.isArray(payload.organizations) ? payload.organizations[0] : undefined
   const candidates = [
     isRecord(claim) && claim.chatgpt_account_id,
@@ -40,11 +39,4 @@ export function deriveOpenAICodexAccountId(accessToken: string | undefined): str
     payload.chatgpt_account_id,
   ]
   return candidates.find((candidate) => typeof candidate === 'string' && candidate !== '') as string | undefined
-}
-
-function decodeJwtPayload(token = ''): Record<string, unknown> | undefined {
-  const [, payload, , ...others] = token.trim().split('.')
-  if (!payload || others.length > 0) return undefined
-  const value = parseJson(Buffer.from(payload, 'base64url').toString('utf8'))
-  return isRecord(value) ? value : undefined
 }

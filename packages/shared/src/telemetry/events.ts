@@ -8,6 +8,7 @@ type TelemetrySink = Pick<TelemetryService, 'capture'> | undefined
 const AGENT_UNEXPECTED_REASONING_TOKENS_EVENT = 'agent.unexpected_reasoning_tokens'
 
 export const CORE_TELEMETRY_EVENTS = {
+  AUTH: { LOGGED_OUT: 'auth.logged_out' },
   ENGINE: { ERROR: 'engine.error' },
   FEATURE_FLAGS: { FLAG_CALLED: 'feature_flags.flag_called' },
   HOOK: { DISCOVERED: 'hook.discovered' },
@@ -121,6 +122,11 @@ export function captureSdkError(telemetry: TelemetrySink, input: EngineErrorRepo
 
 export function captureRunCommandsTimeout(telemetry: TelemetrySink, properties: TelemetryProperties): void {
   telemetry?.capture({ event: CORE_TELEMETRY_EVENTS.TOOL.RUN_COMMANDS_TIMEOUT, properties })
+}
+
+/** A sign-in has ended, though nobody has signed out. */
+export function captureAuthLoggedOut(telemetry: TelemetrySink, provider: string, reason: string): void {
+  telemetry?.capture({ event: CORE_TELEMETRY_EVENTS.AUTH.LOGGED_OUT, properties: { provider, reason } })
 }
 
 /** A call of a server's tool has ended. */

@@ -1,6 +1,7 @@
 export { normalizeSdkError, sanitizeTelemetryErrorMessage } from './errors.ts'
 export {
   captureAgentUnexpectedReasoningTokens,
+  captureAuthLoggedOut,
   captureMcpToolCall,
   captureRunCommandsTimeout,
   captureSdkError,

@@ -1,0 +1,42 @@
+import { captureAuthLoggedOut, type TelemetryService } from '@loomdesk/engine-shared'
+import { isCredentialLikelyExpired, type OAuthCredentials } from './credentials.ts'
+import { OAuthTokenError } from './tokenError.ts'
+
+export interface ValidityOptions {
+  /** How long before their end credentials are refreshed. */
+  refreshBufferMs?: number
+  /** Credentials that are valid for longer go on when the service cannot be reached. */
+  retryableTokenGraceMs?: number
+  /** Also when they seem valid. */
+  forceRefresh?: boolean
+}
+
+export type Telemetry = Pick<TelemetryService, 'capture'>
+
+interface Rule extends ValidityOptions {
+  providerName: string
+  telemetry?: Telemetry
+  refresh(current: OAuthCredentials): Promise<OAuthCredentials>
+}
+
+/**
+ * Answers credentials that can be used now, refreshed where they have to be. Nothing: the person has to sign in again.
+ * A refresh that fails for any other reason fails here, too, unless the current ones are still good.
+ */
+export async function getValidCredentials(
+  current: OAuthCredentials | undefined,
+  { refreshBufferMs = 0, retryableTokenGraceMs = 0, forceRefresh, providerName, telemetry, refresh }: Rule,
+): Promise<OAuthCredentials | undefined> {
+  if (!current || (!forceRefresh && !isCredentialLikelyExpired(current, refreshBufferMs))) return current
+  try {
+    return await refresh(current)
+  } catch (error) {
+    if (error instanceof OAuthTokenError && error.isLikelyInvalidGrant()) {
+      captureAuthLoggedOut(telemetry, providerName, 'invalid_grant')
+      return undefined
+    }
+    if (current.expires - Date.now() > retryableTokenGraceMs) return current
+    // Whoever is offline has not been signed out.
+    throw error
+  }
+}
