@@ -4,6 +4,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { parseSubSessionId } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { withoutMark } from '@loomdesk/ipc'
 import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
 import type { PlanAuto, PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
 import { agentsUseWorktrees, type PlanAssignment, ultraChannels } from '@loomdesk/ipc/areas/ultra'
@@ -307,7 +308,7 @@ export function openUltra(needs: Needs) {
       : 'Each task was reviewed by itself. Test now whether all of them work together, and add tasks for what does not.'
     const prompt = [
       `${ULTRA_REPORT}${status === 'blocked' ? 'the plan is blocked' : 'all tasks are done'}.`,
-      reason,
+      reason && withoutMark(reason),
       ...states,
       request,
     ]

@@ -1,5 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { formatError } from '@loomdesk/engine-shared'
+import { withoutMark } from '@loomdesk/ipc'
 import type { PlanItem, PlanStatus } from '@loomdesk/ipc/areas/plan'
 import { isOpen, isWork, readyItems } from '../../shared/plans/planGraph.ts'
 import type { Integration, TaskCopy } from '../worktrees/index.ts'
@@ -410,8 +411,8 @@ export class UltraPlanCoordinator {
     const item = await this.#findItem(assignment)
     if (!item || !isOpen(item)) return
     try {
-      const note = withoutReason(item, assignment)
-      await this.#host.updateTask(sessionId, itemId, 'blocked', note ? `${reason}\n\n${note}` : reason)
+      const note = [withoutMark(reason), withoutReason(item, assignment)].filter(Boolean).join('\n\n')
+      await this.#host.updateTask(sessionId, itemId, 'blocked', note)
       await this.#host.persistAssignment({ ...blocked, planBlocked: true })
     } catch (error) {
       const extended = `${reason}; Plan status update failed: ${formatError(error)}`
@@ -479,7 +480,8 @@ function phaseOf({ status, phase }: UltraAssignment): UltraPhase {
 
 /** The note of a task without the reason that the last block has put above it. */
 function withoutReason({ note = '' }: PlanItem, { reason }: UltraAssignment): string {
-  return reason !== undefined && note.startsWith(reason) ? note.slice(reason.length).trimStart() : note
+  const text = reason && withoutMark(reason)
+  return text && note.startsWith(text) ? note.slice(text.length).trimStart() : note
 }
 
 function isEarlier({ updatedAt }: UltraAssignment, { runStartedAt }: UltraPolicy): boolean {

@@ -1,8 +1,10 @@
 import { useSortable } from '@dnd-kit/sortable'
 import type { PlanItem, PlanStatus } from '@loomdesk/ipc/areas/plan'
 import type { PlanAssignment } from '@loomdesk/ipc/areas/ultra'
+import { withoutMark } from '@loomdesk/ipc/page'
 import { Bug, Dot, Ellipsis, Flag } from 'lucide-react'
 import { useEffect, useState, type MouseEventHandler } from 'react'
+import { isOpen as isUndone } from '../../../../shared/plans/planGraph.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import {
   cn,
@@ -135,10 +137,10 @@ export function PlanTask({ line, actions }: { line: PlanLine; actions: TaskActio
           )}
         </span>
       </div>
-      {assignment && actions.workerId !== undefined && (
+      {assignment && actions.workerId !== undefined && isUndone(item) && (
         <div style={indent}>
           <div className="pl-5.5">
-            <TaskWork sessionId={actions.workerId} assignment={assignment} />
+            <TaskWork sessionId={actions.workerId} assignment={assignment} isOpen={isOpen} />
           </div>
         </div>
       )}
@@ -148,11 +150,22 @@ export function PlanTask({ line, actions }: { line: PlanLine; actions: TaskActio
       {isOpen && (
         // oxlint-disable-next-line jsx-a11y/click-events-have-key-events, jsx-a11y/no-static-element-interactions -- the title does the same
         <div style={indent} onClick={() => getSelection()?.isCollapsed !== false && actions.toggle(id)}>
-          <TaskFacts item={item} blockedBy={blockedBy} onEdit={actions.openDetails} />
+          <TaskFacts
+            item={item}
+            note={assignment ? withoutReason(item, assignment) : item.note}
+            blockedBy={blockedBy}
+            onEdit={actions.openDetails}
+          />
         </div>
       )}
     </li>
   )
+}
+
+/** The reason for which a task is blocked stands above its note for agents. People have just read it. */
+function withoutReason({ note = '' }: PlanItem, { reason }: PlanAssignment): string {
+  const text = reason && withoutMark(reason)
+  return text && note.startsWith(text) ? note.slice(text.length).trimStart() : note
 }
 
 const quietControl =

@@ -7,14 +7,16 @@ import { needsRefinement } from './planRows.ts'
 
 interface TaskFactsProps {
   item: PlanItem
+  /** Of which the line above may have said a part. */
+  note: string | undefined
   blockedBy: string | undefined
   onEdit(item: PlanItem): void
 }
 
 /** What stands below the title of an open task. */
-export function TaskFacts({ item, blockedBy, onEdit }: TaskFactsProps) {
+export function TaskFacts({ item, note, blockedBy, onEdit }: TaskFactsProps) {
   const { t } = useTranslation()
-  const { note, doneWhen, agent, images = [], attachments = [] } = item
+  const { doneWhen, agent, images = [], attachments = [] } = item
   return (
     <div className="flex flex-col items-start gap-1.5 pr-3 pb-2 pl-5.5 text-secondary text-muted">
       {blockedBy && <p className="text-pretty text-warning">{t('planPanel.blockedBy', { tasks: blockedBy })}</p>}

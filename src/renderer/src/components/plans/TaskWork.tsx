@@ -17,18 +17,19 @@ interface TaskWorkProps {
   assignment: PlanAssignment
 }
 
-/** Who does a task right now, and in which phase, or what it waits for. */
-export function TaskWork({ sessionId, assignment }: TaskWorkProps) {
+/** Who does a task right now, and in which phase, or what it waits for: in one line, until the task is opened. */
+export function TaskWork({ sessionId, assignment, isOpen }: TaskWorkProps & { isOpen: boolean }) {
   const { t } = useTranslation()
   const agent = useAgentAtWork(sessionId, assignment)
   const { phase, status, reason, rounds } = assignment
   if (status === 'completed') return null
   const repeated = rounds > 0 && t('planPanel.rounds', { count: rounds })
   if (agent) return <AgentAtWork agent={agent} phase={phase} repeated={repeated} />
-  const state = status !== 'blocked' && t(`planPanel.${status}.${phase}`)
+  const isBlocked = status === 'blocked'
+  const facts = isBlocked ? [] : [t(`planPanel.${status}.${phase}`), repeated]
   return (
-    <p className={cn(look, status === 'blocked' && 'text-error')}>
-      {[state, reason && translateEngineText(reason), repeated].filter(Boolean).join(' · ')}
+    <p className={cn(look, isOpen && 'wrap-anywhere whitespace-pre-wrap', isBlocked && 'text-error')}>
+      {[...facts, reason && translateEngineText(reason)].filter(Boolean).join(' · ')}
     </p>
   )
 }

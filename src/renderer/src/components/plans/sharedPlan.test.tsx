@@ -37,13 +37,18 @@ const agent: TaskSummary = {
 
 test('each task of a shared plan says who does it at what cost, and people can pause and stop all of them', async () => {
   const usage = { inputTokens: 900, outputTokens: 100, costUsd: 0.25 }
+  const reason = 'The review requested changes 3 times without converging. The last ones: It has no title.'
   const plan: PlanSummary = {
-    ...planOf('shared', 1, [taskOf('a', { usage }), taskOf('b'), taskOf('c')]),
+    ...planOf('shared', 1, [
+      taskOf('a', { usage }),
+      taskOf('b'),
+      taskOf('c', { status: 'blocked', note: `${reason}\n\nAsk Ana.` }),
+    ]),
     auto: { ...noAuto, mode: 'auto' },
     assignments: [
       assign('a', { phase: 'review', rounds: 2 }),
       assign('b', { phase: 'integration', status: 'waiting', reason: 'A merge is under way.' }),
-      assign('c', { status: 'blocked', reason: 'Nobody has said which.' }),
+      assign('c', { status: 'blocked', reason }),
     ],
   }
   const stopped: string[] = []
@@ -65,8 +70,10 @@ test('each task of a shared plan says who does it at what cost, and people can p
   await screen.findByRole('button', { name: /^backend · reviews · works · .+ · changes requested 2 times$/ })
   screen.getByText('$0.750')
   screen.getByText('waits to be taken over · A merge is under way.')
-  screen.getByText('Nobody has said which.')
   const user = userEvent.setup()
+  await user.click(screen.getByRole('button', { name: 'c' }))
+  screen.getByText('The review has requested changes 3 times. The last ones: It has no title.')
+  screen.getByText('Ask Ana.')
   await user.click(screen.getByRole('button', { name: 'Pause' }))
   await screen.findByText('Agents at work finish their step. Nothing else begins.')
   await user.click(screen.getByRole('button', { name: 'Stop' }))

@@ -59,10 +59,47 @@ const sentences = [
   ],
   [/The model failed without giving a reason\./g, 'turnError.noReason'],
   [/The model wrote no usable summary \([\w-]+\)\./g, 'turnError.noSummary'],
+  // Why a task of a plan is blocked that several agents share.
+  [
+    /^(?:Ultra agent returned no (?:complete )?JSON verdict at the end of its reply|The agent has ended without a valid verdict):/g,
+    'blockedTask.noVerdict',
+  ],
+  [/^The review requested changes (?<limit>\d+) times without converging\. The last ones:/g, 'blockedTask.rounds'],
+  [/^The copy with the work on this task is gone:/g, 'blockedTask.copyGone'],
+  [/^Git is too old to bring the work to your branch\. Install version [\d.]+ or a later one\./g, 'blockedTask.oldGit'],
+  [/^The user has stopped the agent\./g, 'blockedTask.stopped'],
+  [
+    /^Task (?:definition or owned paths changed after the assignment was created; regenerate the assignment|"[^"\n]+" changed after review; it cannot be completed)\./g,
+    'blockedTask.changed',
+  ],
+  [/^Invalid owned path "(?<path>[^"\n]*)"; [^\n]+/g, 'blockedTask.path'],
+  [/^Ultra task "[^"\n]+" status is pinned; [^\n]+/g, 'blockedTask.pinned'],
+  [/^No capable agent can work on this task\./g, 'blockedTask.noAgent'],
+  [/^Unknown capable agent "(?<agent>[^"\n]+)"\. [^\n]+/g, 'blockedTask.unknownAgent'],
+  [/^Agent "(?<agent>[^"\n]+)" (?:has no provider\/model|uses unavailable model "[^"\n]*")\./g, 'blockedTask.noModel'],
+  [
+    /^Task model "(?<model>[^"\n]+)" for agent "[^"\n]+" is not an available model id\. [^\n]+/g,
+    'blockedTask.unknownModel',
+  ],
+  [/^Ultra cannot compare cost: pricing is missing for agent "(?<agent>[^"\n]+)"\./g, 'blockedTask.noPrice'],
+  [/^RaridAzevu requires measured agent speed\. [^\n]+/g, 'blockedTask.noSpeed'],
 ] as const
 
 type Values = {
-  [Name in 'tool' | 'options' | 'path' | 'rule' | 'site' | 'seconds' | 'tokens' | 'window' | 'limit']?: string
+  [
+    Name in
+      | 'agent'
+      | 'limit'
+      | 'model'
+      | 'options'
+      | 'path'
+      | 'rule'
+      | 'seconds'
+      | 'site'
+      | 'tokens'
+      | 'tool'
+      | 'window'
+  ]?: string
 }
 
 /** Puts the known sentences of a text into the person's language. What is not known stays as it is. */
