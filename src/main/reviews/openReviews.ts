@@ -1,6 +1,7 @@
 import { localizedError } from '@loomdesk/ipc'
 import { reviewChannels } from '@loomdesk/ipc/areas/review'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { language } from '@loomdesk/ipc/areas/system'
 import { makeTitle } from '../agents/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { openPlans } from '../plans/index.ts'
@@ -8,12 +9,12 @@ import type { World } from '../service/index.ts'
 import { refuseBeyondSpendLimit } from '../sessions/index.ts'
 import { findReviewedChanges } from './reviewedChanges.ts'
 
-interface Needs extends Pick<World, 'providers' | 'sessions'> {
+interface Needs extends Pick<World, 'config' | 'providers' | 'sessions'> {
   plans: Pick<ReturnType<typeof openPlans>, 'getPlan'>
 }
 
 /** Opens what lets several agents look through the changes of a session. */
-export function openReviews({ plans, providers, sessions }: Needs) {
+export function openReviews({ config, plans, providers, sessions }: Needs) {
   async function start(sourceId: string, scope: string): Promise<SessionSummary> {
     const { creation, delivery, store } = sessions
     const source = store.requireRecord(sourceId)
@@ -34,7 +35,7 @@ export function openReviews({ plans, providers, sessions }: Needs) {
       providerId,
       modelId,
       kind: 'session',
-      title: `Doverovoder: ${name}`,
+      title: `${config.get(language) === 'es' ? 'Revisión' : 'Review'}: ${name}`,
       // Plan mode allows no other agents.
       mode: mode === 'plan' ? 'ask' : mode,
       startedBy: source.origin,

@@ -30,7 +30,8 @@ test('A review gets what has changed, and its agents can only look', async () =>
   }
   server.play({ '*': [begin, report] })
   write({ 'a.txt': 'two\n' })
-  const { id } = await start()
+  const { id, title } = await start()
+  expect(title).toBe('Revisión: project')
   const answer = async () => (await readTexts(id)).at(-1)
   await expect.poll(answer, { timeout: 30_000 }).toMatch(/is read-only.+only delegates read-only.+I have looked/s)
   expect(tasks[0]).toContain('+two')
