@@ -51,16 +51,11 @@ export const SubagentRow = memo(function SubagentRow({ event, caller }: Subagent
 
 /** An agent of which more is known than the call that has started it. The id is that of its row. */
 export function AgentRow({ id, task, title }: { id: string; task: TaskSummary; title: string }) {
-  const facts = (
-    <span className="min-w-0 shrink-[8] truncate text-secondary text-subtle tabular-nums">
-      <TaskFacts task={task} />
-    </span>
-  )
   return (
     <Collapsible
       id={id}
       header={
-        <RowHeader icon={Bot} state={stateOf(task)} facts={facts}>
+        <RowHeader icon={Bot} state={stateOf(task)} details={<TaskFacts task={task} />}>
           {title}
         </RowHeader>
       }

@@ -33,17 +33,26 @@ interface RowHeaderProps {
   icon: LucideIcon
   state: ToolState
   isMono?: boolean
+  /** Text beside the label, or below it where there is little room. */
+  details?: ReactNode
   /** Between the label and the state. */
   facts?: ReactNode
   children: string
 }
 
-export function RowHeader({ icon, state, isMono = false, facts, children }: RowHeaderProps) {
+export function RowHeader({ icon, state, isMono = false, details, facts, children }: RowHeaderProps) {
   return (
     <>
       <Icon icon={icon} size="sm" className="text-subtle" />
-      <span title={children} className={cn('min-w-0 truncate', isMono && 'font-mono text-code')}>
-        {children}
+      <span className="flex min-w-0 items-center gap-2 @max-md:flex-col @max-md:items-start @max-md:gap-0">
+        <span title={children} className={cn('max-w-full min-w-0 truncate', isMono && 'font-mono text-code')}>
+          {children}
+        </span>
+        {details && (
+          <span className="max-w-full min-w-0 shrink-[8] truncate text-secondary text-subtle tabular-nums">
+            {details}
+          </span>
+        )}
       </span>
       {facts}
       <ToolStateMark state={state} />

@@ -51,6 +51,7 @@ function Example(props: Partial<ComposerProps> & { draftId: string }) {
   const [settings, change] = useState<Omit<ComposerSettings, 'error' | `set${string}`>>({
     sessionId: props.draftId,
     accountId: 'work',
+    ultraMode: false,
     spentUsd: 0.42,
     mode: 'ask',
     providerId: 'work',
@@ -70,6 +71,7 @@ function Example(props: Partial<ComposerProps> & { draftId: string }) {
           setEffort: (effort) => change({ ...settings, effort }),
           setSpendLimit: (spendLimitUsd) => change({ ...settings, spendLimitUsd }),
           setContextWindow: (contextWindow) => change({ ...settings, contextWindow }),
+          setUltraMode: (ultraMode) => change({ ...settings, ultraMode }),
         }}
         onSubmit={() => {}}
         error={null}

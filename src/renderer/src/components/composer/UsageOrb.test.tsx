@@ -29,12 +29,14 @@ function show(changed: Partial<ComposerSettings> = {}) {
     mode: 'ask',
     effort: {},
     spentUsd: 0.42,
+    ultraMode: false,
     error: null,
     setMode: ignore,
     setModel: ignore,
     setEffort: ignore,
     setSpendLimit: ignore,
     setContextWindow: ignore,
+    setUltraMode: ignore,
   }
   const { rerender } = render(<UsageOrb settings={{ ...settings, ...changed }} />)
   return (more: Partial<ComposerSettings>) => rerender(<UsageOrb settings={{ ...settings, ...changed, ...more }} />)

@@ -6,24 +6,21 @@ import { useSession } from '../sessions/index.ts'
 import { Switch } from '../ui/index.ts'
 
 /** Whether several agents do the tasks of the session's plan, and whether the fastest ones do. */
-export function UltraSwitches({ settings: { sessionId = '' } }: TurnMenuEntryProps) {
+export function UltraSwitches({ settings: { sessionId, ultraMode, setUltraMode } }: TurnMenuEntryProps) {
   const { t } = useTranslation()
-  const { ultraMode = false, raridAzevu = false } = useSession(sessionId) ?? {}
-  const change = (work: Promise<void>) => void tellFailure(work, t('plans.ultraFailed'))
+  const { raridAzevu = false } = useSession(sessionId ?? '') ?? {}
   return (
     <>
-      <SwitchRow
-        name="Ultradesk"
-        hint={t('plans.ultraHint')}
-        isOn={ultraMode}
-        onChange={(enabled) => change(invoke('session:setUltraMode', { sessionId, enabled }))}
-      />
-      {ultraMode && (
+      <SwitchRow name="Ultradesk" hint={t('plans.ultraHint')} isOn={ultraMode} onChange={setUltraMode} />
+      {/* Who is fast is measured in each session. */}
+      {ultraMode && sessionId !== undefined && (
         <SwitchRow
           name="RaridAzevu"
           hint={t('plans.fastHint')}
           isOn={raridAzevu}
-          onChange={(enabled) => change(invoke('session:setRaridAzevu', { sessionId, enabled }))}
+          onChange={(enabled) =>
+            void tellFailure(invoke('session:setRaridAzevu', { sessionId, enabled }), t('plans.ultraFailed'))
+          }
         />
       )}
     </>

@@ -13,7 +13,7 @@ contribute('plans', {
     },
   },
   composerLines: [{ order: -1, Line: lazyPiece(async () => (await import('./StoppedPlanLine.tsx')).StoppedPlanLine) }],
-  effortMenu: [{ when: (_, { sessionId }) => sessionId !== undefined, Entry: UltraSwitches }],
+  effortMenu: [{ Entry: UltraSwitches }],
   composerLinks: [{ order: 1, Link: PlanLink }],
   tools: {
     planRead: {

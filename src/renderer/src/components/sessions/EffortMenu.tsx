@@ -20,9 +20,10 @@ export function EffortMenu({ settings }: { settings: ComposerSettings }) {
   const steps = support ? buildEffortSteps(support) : []
   const hasEntries = useMenuEntries('effortMenu', settings).length > 0
   const [open, setOpen] = useState(false)
-  const { ultraMode = false, raridAzevu = false } = useSession(settings.sessionId ?? '') ?? {}
+  const { raridAzevu = false } = useSession(settings.sessionId ?? '') ?? {}
   if (steps.length === 0 && !hasEntries) return null
-  const value = toEffortStep(settings.effort)
+  const { effort, ultraMode } = settings
+  const value = toEffortStep(effort)
   const name = nameStep(value)
   const hasSteps = steps.length > 0
   const label = [

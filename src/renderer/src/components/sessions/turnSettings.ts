@@ -21,6 +21,8 @@ export interface ComposerSettings {
   spendLimitUsd?: number
   /** In tokens. Without a number, as much as the model takes. */
   contextWindow?: number
+  /** Whether several agents do the tasks of the plan. */
+  ultraMode: boolean
   /** Absent for a session that does not exist yet, as the next two. */
   sessionId?: string
   /** The provider that the main process knows of, also while another choice is on its way there. */
@@ -33,9 +35,13 @@ export interface ComposerSettings {
   setEffort(effort: EffortSelection): void
   setSpendLimit(usd: number | undefined): void
   setContextWindow(tokens: number | undefined): void
+  setUltraMode(isOn: boolean): void
 }
 
-type Values = Pick<ComposerSettings, 'mode' | 'providerId' | 'modelId' | 'effort' | 'spendLimitUsd' | 'contextWindow'>
+type Values = Pick<
+  ComposerSettings,
+  'mode' | 'providerId' | 'modelId' | 'effort' | 'spendLimitUsd' | 'contextWindow' | 'ultraMode'
+>
 
 /** What the session's record says. A change is written at once, and shown until the record has it or it was refused. */
 export function useSessionTurnSettings(sessionId: string): ComposerSettings {
@@ -63,6 +69,7 @@ export function useSessionTurnSettings(sessionId: string): ComposerSettings {
     effort: { thinking, reasoningEffort },
     spendLimitUsd: session?.spendLimitUsd,
     contextWindow: session?.contextWindow,
+    ultraMode: session?.ultraMode ?? false,
     ...changes.reduce((all, change) => ({ ...all, ...change }), {}),
     error,
     setMode: (mode) => void apply({ mode }, invoke('session:setMode', { sessionId, mode })),
@@ -73,6 +80,8 @@ export function useSessionTurnSettings(sessionId: string): ComposerSettings {
       void apply({ spendLimitUsd }, invoke('session:setSpendLimit', { sessionId, spendLimitUsd })),
     setContextWindow: (contextWindow) =>
       void apply({ contextWindow }, invoke('session:setContextWindow', { sessionId, contextWindow })),
+    setUltraMode: (ultraMode) =>
+      void apply({ ultraMode }, invoke('session:setUltraMode', { sessionId, enabled: ultraMode })),
   }
 }
 
@@ -90,6 +99,7 @@ export function useDraftTurnSettings() {
   const [chosenEffort, setChosenEffort] = useState<EffortSelection>()
   const [spendLimitUsd, setSpendLimit] = useState<number>()
   const [contextWindow, setContextWindow] = useState<number>()
+  const [ultraMode, setUltraMode] = useState(false)
 
   const { providerId, modelId } = chosenModel ?? automatic.value ?? {}
   const option = findModel(options, providerId, modelId)
@@ -101,6 +111,7 @@ export function useDraftTurnSettings() {
     modelId,
     spendLimitUsd,
     contextWindow,
+    ultraMode,
     effort: chosenEffort ?? (usualEffort && option?.reasoning && clampSelection(usualEffort, option.reasoning)) ?? {},
     error: chosenModel ? null : automatic.error,
     setMode: setChosenMode,
@@ -117,11 +128,12 @@ export function useDraftTurnSettings() {
     setEffort: setChosenEffort,
     setSpendLimit,
     setContextWindow,
+    setUltraMode,
   }
   return {
     settings,
     effortToSet: option?.reasoning && chosenEffort,
-    createFields: { mode, providerId, modelId, spendLimitUsd, contextWindow },
+    createFields: { mode, providerId, modelId, spendLimitUsd, contextWindow, ultraMode },
   }
 }
 
