@@ -20,6 +20,7 @@ export async function bench(): Promise<Measurement[]> {
     const providers = new ProviderStore({
       config: new ConfigStore(join(folder, 'config.json')),
       secrets: createMemorySecretStore(),
+      dataDir: folder,
     })
     const firstMs = await time(() => providers.listModelOptions())
     const options = providers.listModelOptions()

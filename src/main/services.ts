@@ -106,6 +106,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const providers = openProviders({
     ...base,
     secrets,
+    openExternal,
     onModelsHidden: () => sessions.manager.settings.replaceHiddenSessionModels(),
   })
   const listSecrets = () => providers.store.listApiKeys()

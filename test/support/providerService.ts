@@ -10,12 +10,12 @@ export { serve } from '../../src/main/providers/testProviders.fixture.ts'
 declare const happyDOM: { settings: { fetch: { disableSameOriginPolicy: boolean } } }
 
 /** Lets the page of a test talk to the real provider service, which begins without providers. */
-export function startProviderService(): ProviderStore {
+export function startProviderService(openExternal = async (_url: string) => {}): ProviderStore {
   const base = openTestBase()
   base.onEvent(bridge.play)
   // The service asks servers as the main process does, without a page around it.
   happyDOM.settings.fetch.disableSameOriginPolicy = true
-  const { store, channels } = openProviders({ ...base, secrets: createMemorySecretStore() })
+  const { store, channels } = openProviders({ ...base, secrets: createMemorySecretStore(), openExternal })
   const context = { deviceId: LOCAL_DEVICE_ID }
   const handlers = Object.entries(channels).map(([name, { handle }]) => [
     name,

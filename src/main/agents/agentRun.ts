@@ -6,7 +6,7 @@ import {
   type TurnEnd,
   type WantedModel,
 } from '@loomdesk/engine-core'
-import type { ProviderStore } from '../providers/index.ts'
+import { engineIdForRecord, type ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { buildSystemPrompt, describeFolder, type SessionManager } from '../sessions/index.ts'
 import { resolveModelOfAccounts } from './agentModels.ts'
@@ -80,7 +80,7 @@ export async function runAgent({ engine, providers, failures, log }: Needs, job:
       return { systemPrompt: `${systemPrompt}\n\nEnvironment:\n${describeFolder({ cwd, originals })}` }
     }
     if (connection.providerId === undefined && cwd === parentFolder) return {}
-    const model = `${modelId} (${providers.requireRecord(providerId).type})`
+    const model = `${modelId} (${engineIdForRecord(providers.requireRecord(providerId))})`
     return { systemPrompt: buildSystemPrompt({ os: process.platform, cwd, originals, model }) }
   }
 

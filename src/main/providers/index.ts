@@ -1,6 +1,6 @@
 export { readAuxiliaryModel } from './auxiliaryModel.ts'
 export { fetchJson, HttpStatusError } from './fetchJson.ts'
-export { getDefaultBaseUrl, isLocalEndpoint } from './modelServices.ts'
+export { engineIdForRecord, getDefaultBaseUrl, isLocalEndpoint } from './modelServices.ts'
 export { openProviders } from './openProviders.ts'
 export type { ProviderRecord } from './providerRecord.ts'
 export { ProviderStore } from './providerStore.ts'

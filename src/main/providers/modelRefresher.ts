@@ -1,9 +1,10 @@
+import { CodexModelListError } from '@loomdesk/engine-llms'
 import { formatError } from '@loomdesk/engine-shared'
 import type { EventEnvelope, EventPayloads } from '@loomdesk/ipc'
 import type { Logger } from '../platform/index.ts'
 import { enrichContextFromCatalog } from './discovery/catalogModels.ts'
 import type { DiscoveredModel, DiscoveryRequest } from './discovery/discoveredModel.ts'
-import { discoverModels } from './discovery/discoverModels.ts'
+import { type Discovery, discoverModels } from './discovery/discoverModels.ts'
 import { hasOwnModels } from './modelServices.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 import type { ProviderStore } from './providerStore.ts'
@@ -73,6 +74,7 @@ export class ModelRefresher {
     for (const { id } of records) {
       if (signal.aborted) return
       try {
+        if (this.#needs.providers.waitsForSignIn(id)) continue
         await this.#refreshInTurn(id, (notice) => notice.ok && this.#broadcast(notice), signal)
       } catch (error) {
         if (!signal.aborted) log.warn({ err: error, providerId: id }, 'provider model refresh failed')
@@ -131,11 +133,15 @@ export class ModelRefresher {
   async #askForModels(id: string, options: Pick<DiscoveryRequest, 'isTest' | 'signal'>): Promise<DiscoveredModel[]> {
     const { providers } = this.#needs
     const record = providers.requireRecord(id)
-    const { models, otherAddress } = await discoverModels({
-      ...options,
-      record,
-      apiKey: providers.getProviderApiKey(id),
-    })
+    const discover = async (refusedKey?: string): Promise<Discovery> => {
+      const apiKey = await providers.resolveApiKey(id, refusedKey)
+      return discoverModels({ ...options, record, apiKey }).catch((error: unknown) => {
+        // The sign-in to a subscription may have another key, or the person hears that it has ended.
+        if (refusedKey || !(error instanceof CodexModelListError && error.status === 401)) throw error
+        return discover(apiKey)
+      })
+    }
+    const { models, otherAddress } = await discover()
     options.signal?.throwIfAborted()
     if (otherAddress) {
       await providers.updateRecord(id, ({ baseUrl }) => (baseUrl === record.baseUrl ? { baseUrl: otherAddress } : {}))

@@ -16,9 +16,15 @@ const SERVICES = Map.groupBy(
 /** The type of a provider made from a service, or nothing when this application cannot run it. */
 export function typeOfService({ id, family }: { id: string; family: string }): ProviderType | undefined {
   if (id === 'openai-native') return 'openai'
+  if (id === 'openai-codex') return 'openai-codex-oauth'
   const sameName = ProviderType.options.find((type) => type === id)
   if (sameName) return sameName
   return ['openai-compatible', 'openai'].includes(family) ? 'openai-compatible' : undefined
+}
+
+/** What the engine calls a provider of this type. */
+export function engineIdForRecord({ type }: Pick<ProviderRecord, 'type'>): string {
+  return type === 'openai-codex-oauth' ? 'openai-codex' : type
 }
 
 /** Where the engine finds a service for which nobody set an address. */
@@ -36,7 +42,7 @@ export function findService({ type, baseUrl, catalogId }: ServiceFields): string
 
 /** The same, and what speaks the language of one service alone counts as that one, wherever it stands. */
 export function nameService(record: ServiceFields): string {
-  return findService(record) ?? (record.type === 'openai' ? 'openai-native' : record.type)
+  return findService(record) ?? (record.type === 'openai' ? 'openai-native' : engineIdForRecord(record))
 }
 
 /** Whether a person runs the models of a provider themselves, and no service sends a bill. */

@@ -13,20 +13,29 @@ import { readAuxiliaryModel } from './auxiliaryModel.ts'
 import { CatalogLoader } from './catalogLoader.ts'
 import { ModelRefresher } from './modelRefresher.ts'
 import { buildProviderHandlers } from './providerHandlers.ts'
+import { ProviderSignIn } from './providerSignIn.ts'
 import { type ModelChoice, ProviderStore } from './providerStore.ts'
 
 interface Needs extends ServiceBase {
   /** Keeps the keys. */
   secrets: SecretStore
+  /** Shows a web address in the person's own browser. */
+  openExternal(url: string): Promise<void>
   /** The person has left models out of the pickers. */
   onModelsHidden?(): Promise<void>
 }
 
 /** Opens the providers of models that the person has configured. */
-export function openProviders({ secrets, onModelsHidden, ...base }: Needs) {
+export function openProviders({ secrets, openExternal, onModelsHidden, ...base }: Needs) {
   const store = new ProviderStore({ ...base, secrets })
   const refresher = new ModelRefresher({ ...base, providers: store })
   const catalog = new CatalogLoader({ ...base, providers: store, refresher })
+  const signIn = new ProviderSignIn({
+    ...base,
+    providers: store,
+    openExternal,
+    onSignedIn: (id) => refresher.refreshSavedProvider(id),
+  })
   const stopping = new AbortController()
   return {
     store,
@@ -38,14 +47,16 @@ export function openProviders({ secrets, onModelsHidden, ...base }: Needs) {
       return askOnce(store, { ...question, ...helper })
     },
     settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent, modelCatalogUrl],
-    channels: buildProviderHandlers({ ...base, providers: store, refresher, catalog, onModelsHidden }),
+    channels: buildProviderHandlers({ ...base, providers: store, refresher, catalog, signIn, onModelsHidden }),
     start() {
       catalog.start()
       void refresher.refreshAllProviders(stopping.signal)
     },
-    dispose() {
+    async dispose() {
       catalog.dispose()
+      signIn.dispose()
       stopping.abort()
+      await store.subscriptions.settle()
     },
   }
 }

@@ -5,6 +5,7 @@ import { resolveProviderCapabilities } from './adapterCapabilities.ts'
 import type { CatalogLoader } from './catalogLoader.ts'
 import { describeModelCache } from './modelOptions.ts'
 import type { ModelRefresher } from './modelRefresher.ts'
+import { engineIdForRecord } from './modelServices.ts'
 import {
   setHiddenModels,
   setModelAlias,
@@ -15,17 +16,19 @@ import {
   setModelVision,
 } from './modelSettings.ts'
 import { catalogEntryToUpsert, providerCatalog } from './providerCatalog.ts'
+import type { ProviderSignIn } from './providerSignIn.ts'
 import type { ProviderStore } from './providerStore.ts'
 
 interface ProviderHandlerNeeds extends Pick<ServiceBase, 'broadcast'> {
   providers: ProviderStore
   refresher: ModelRefresher
   catalog: CatalogLoader
+  signIn: ProviderSignIn
   onModelsHidden: (() => Promise<void>) | undefined
 }
 
 export function buildProviderHandlers(needs: ProviderHandlerNeeds) {
-  const { providers, refresher, catalog, broadcast, onModelsHidden } = needs
+  const { providers, refresher, catalog, signIn, broadcast, onModelsHidden } = needs
   const announce = (providerId: string, models: string[]) =>
     broadcast({ kind: 'provider-models-updated', payload: { ok: true, providerId, models } })
   const change = async (providerId: string, work: Promise<ProviderModelCache>) => {
@@ -40,18 +43,26 @@ export function buildProviderHandlers(needs: ProviderHandlerNeeds) {
       'provider:catalog': () => providerCatalog(),
       'provider:upsert': async (input) => {
         const summary = await providers.upsertProvider('catalogId' in input ? catalogEntryToUpsert(input) : input)
-        refresher.refreshSavedProvider(summary.id)
+        const { id } = summary
+        if (providers.waitsForSignIn(id)) announce(id, providers.requireRecord(id).models ?? [])
+        else refresher.refreshSavedProvider(id)
         catalog.start()
         return summary
       },
       'provider:delete': async ({ id }) => {
+        signIn.cancel(id)
         await providers.deleteProvider(id)
         announce(id, [])
       },
       'provider:test': ({ id }) => refresher.testConnection(id),
       'provider:refreshModels': ({ id }) => refresher.refreshProviderModels(id),
+      'provider:oauthStatus': ({ id }) => providers.subscriptions.getAccount(id),
+      'provider:oauthLogin': ({ id }) => signIn.oauthLogin(id),
+      'provider:deviceAuthStart': ({ id }) => signIn.deviceAuthStart(id),
+      'provider:deviceAuthPoll': ({ id, loginId }) => signIn.deviceAuthPoll(id, loginId),
+      'provider:deviceAuthCancel': ({ id, loginId }) => signIn.cancel(id, loginId),
       'provider:capabilities': ({ providerId }) =>
-        resolveProviderCapabilities(providers.requireRecord(providerId).type),
+        resolveProviderCapabilities(engineIdForRecord(providers.requireRecord(providerId))),
       'provider:cachedModels': ({ id }) => describeModelCache(providers.requireRecord(id)),
       'provider:modelOptions': () => providers.listModelOptions(),
       'provider:allModelOptions': () => providers.listModelOptions({ includeHidden: true }),

@@ -1,6 +1,7 @@
 import type { ProviderAuthMode, ProviderType } from '@loomdesk/ipc/areas/provider'
 import { listAnthropicModels } from './discovery/anthropicModels.ts'
 import { listCompatibleModels, listLmStudioModels, listOpenAiModels } from './discovery/compatibleModels.ts'
+import { listCodexModels } from './discovery/codexModels.ts'
 import type { DiscoveredModel, DiscoveryRequest } from './discovery/discoveredModel.ts'
 import { listGeminiModels } from './discovery/geminiModels.ts'
 import { listOllamaModels } from './discovery/ollamaModels.ts'
@@ -21,4 +22,5 @@ export const PROVIDER_PROFILES: Readonly<Record<ProviderType, ProviderProfile>> 
   'openai-compatible': { authMode: 'api-key', listModels: listCompatibleModels },
   ollama: { authMode: 'api-key', listModels: listOllamaModels },
   lmstudio: { authMode: 'api-key', listModels: listLmStudioModels },
+  'openai-codex-oauth': { authMode: 'oauth-native', listModels: listCodexModels },
 }

@@ -9,6 +9,7 @@ import {
 } from '@loomdesk/ipc/areas/provider'
 import { z } from 'zod'
 import { suggestProviderAlias } from './providerAlias.ts'
+import { PROVIDER_PROFILES } from './providerProfiles.ts'
 
 /** A configured account of a model service, as it stands in the setting "providers". Its key is kept elsewhere. */
 export interface ProviderRecord extends Omit<ProviderSummary, 'hasApiKey'> {
@@ -54,8 +55,17 @@ export function parseProviders(stored: readonly unknown[]): ProviderRecord[] {
   return stored.filter(isKnownProvider).map((provider) => {
     const alias = readAlias(provider) || suggestProviderAlias(provider.name, aliases)
     aliases.push(alias)
-    return { ...provider, authMode: provider.authMode || 'api-key', alias }
+    return { ...provider, ...settleAccess(provider), alias }
   })
+}
+
+/**
+ * What the type of a provider decides about its access, whatever else is stored or entered. A subscription has no address of
+ * its own, so that its sign-in goes nowhere else.
+ */
+export function settleAccess({ type, baseUrl }: Pick<StoredProvider, 'type' | 'baseUrl'>) {
+  const { authMode } = PROVIDER_PROFILES[type]
+  return { authMode, baseUrl: authMode === 'oauth-native' ? undefined : baseUrl }
 }
 
 /** Also of those that this build does not know: the next one shows them all. */

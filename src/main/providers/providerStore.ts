@@ -1,5 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import type { ModelInfo } from '@loomdesk/engine-shared'
+import { join } from 'node:path'
+import type { OAuthCredentials } from '@loomdesk/engine-llms'
+import { isRecord, type ModelInfo, parseJson } from '@loomdesk/engine-shared'
+import { withFileLock } from '@loomdesk/engine-shared/storage'
 import {
   type ModelCapabilities,
   modelContextWindow,
@@ -20,16 +23,18 @@ import {
   valueFor,
 } from './modelFacts.ts'
 import { checkAlias, suggestProviderAlias } from './providerAlias.ts'
-import { findService, getDefaultBaseUrl, nameService } from './modelServices.ts'
+import { engineIdForRecord, findService, getDefaultBaseUrl, nameService } from './modelServices.ts'
 import {
   isKnownProvider,
   listAliases,
   parseProviders,
   type ProviderInput,
   type ProviderRecord,
+  settleAccess,
   storedProviders,
 } from './providerRecord.ts'
 import { refuse } from './refuse.ts'
+import { SubscriptionKeys } from './subscriptionKeys.ts'
 
 const DEFAULT_MAX_SUBAGENTS = 4
 
@@ -53,6 +58,8 @@ export interface ModelConnection {
   /** The id of the provider's record. */
   accountId: string
   apiKey?: string
+  /** Has the key of a subscription, which is another one every hour. It is told of one that was refused. */
+  apiKeyResolver?: (refusedKey?: string) => Promise<string>
   /** Takes the place of the engine's own knowledge, so window and price always go together. */
   knownModels?: Record<string, ModelInfo>
   /** What the model can do, such as "images". */
@@ -66,10 +73,18 @@ export interface ModelConnection {
 export class ProviderStore {
   readonly #config: ConfigStore
   readonly #secrets: SecretStore
+  readonly #dataDir: string
+  readonly subscriptions: SubscriptionKeys
 
-  constructor({ config, secrets }: { config: ConfigStore; secrets: SecretStore }) {
+  constructor({ config, secrets, dataDir }: { config: ConfigStore; secrets: SecretStore; dataDir: string }) {
     this.#config = config
     this.#secrets = secrets
+    this.#dataDir = dataDir
+    this.subscriptions = new SubscriptionKeys({
+      dataDir,
+      getSignIn: (id) => this.getSignIn(id),
+      changeSignIn: (...change) => this.changeSignIn(...change),
+    })
   }
 
   /** All records, in the order in which they were made. */
@@ -85,16 +100,50 @@ export class ProviderStore {
     return findRecord(this.listProviders(), id)
   }
 
-  /** Throws when there is a key that cannot be read. */
+  /** Nothing for a subscription. Throws when there is a key that cannot be read. */
   getProviderApiKey(id: string): string | undefined {
-    return this.#secrets.get(apiKeySecretId(id)) || undefined
+    return this.#isSubscription(id) ? undefined : this.#readSecret(id)
   }
 
-  /** All that can be read, for whoever has to keep them out of a text. */
+  /** What a request carries now, also to a subscription, which may have refused the key of the last one. */
+  async resolveApiKey(id: string, refusedKey?: string): Promise<string | undefined> {
+    const record = this.requireRecord(id)
+    return record.authMode === 'oauth-native'
+      ? this.subscriptions.resolve(record, refusedKey)
+      : this.getProviderApiKey(id)
+  }
+
+  /** Whether nobody can use a provider, or ask it for its models, before the person has signed in. */
+  waitsForSignIn(id: string): boolean {
+    return this.#isSubscription(id) && !this.#hasReadableKey(id)
+  }
+
+  /** With what a person has signed in to a subscription. */
+  getSignIn(id: string): OAuthCredentials | undefined {
+    return this.#isSubscription(id) ? parseOAuthCredentials(this.#readSecret(id)) : undefined
+  }
+
+  /**
+   * Replaces the sign-in of a subscription with what `choose` makes of it, which gets the stored one while nobody else can
+   * change that. Answers whether there is another one.
+   */
+  changeSignIn(
+    id: string,
+    choose: (stored: OAuthCredentials | undefined) => OAuthCredentials | undefined,
+  ): Promise<boolean> {
+    return this.#lockSecrets(async () => {
+      const next = this.#isSubscription(id) ? choose(this.getSignIn(id)) : undefined
+      if (next) await this.#secrets.set(apiKeySecretId(id), JSON.stringify(next))
+      return next !== undefined
+    })
+  }
+
+  /** All keys and tokens that can be read, for whoever has to keep them out of a text. */
   listApiKeys(): string[] {
     return this.listProviders().flatMap(({ id }) => {
       try {
-        return this.getProviderApiKey(id) ?? []
+        const { access, refresh } = this.getSignIn(id) ?? {}
+        return [this.getProviderApiKey(id), access, refresh].filter((secret) => secret !== undefined)
       } catch {
         return []
       }
@@ -114,22 +163,29 @@ export class ProviderStore {
   async upsertProvider(input: ProviderInput): Promise<ProviderSummary> {
     const apiKey = input.apiKey?.trim()
     checkApiKey(apiKey)
-    const saved = await this.#update(async (records, unknown) => {
-      const existing = input.id === undefined ? undefined : findRecord(records, input.id)
-      const record = buildRecord(input, existing, [...records, ...unknown])
-      // Inside the lock, so that an edit that is refused changes no key.
-      if (apiKey) await this.#secrets.set(apiKeySecretId(record.id), apiKey)
-      else if (apiKey === '') await this.#secrets.delete(apiKeySecretId(record.id))
-      const next = existing ? records.map((other) => (other === existing ? record : other)) : [...records, record]
-      return [next, record]
-    })
+    const saved = await this.#lockSecrets(() =>
+      this.#update(async (records, unknown) => {
+        const existing = input.id === undefined ? undefined : findRecord(records, input.id)
+        const record = buildRecord(input, existing, [...records, ...unknown])
+        const secretId = apiKeySecretId(record.id)
+        // Inside the lock, so that an edit that is refused changes no key.
+        const holdsOther = existing && existing.authMode !== record.authMode
+        // A sign-in would go out as a key.
+        if (apiKey === '' || holdsOther) await this.#secrets.delete(secretId)
+        if (apiKey && record.authMode === 'api-key') await this.#secrets.set(secretId, apiKey)
+        const next = existing ? records.map((other) => (other === existing ? record : other)) : [...records, record]
+        return [next, record]
+      }),
+    )
     return this.summarize(saved)
   }
 
   /** Sessions that run keep their connection until they end. */
   async deleteProvider(id: string): Promise<void> {
-    await this.#update((records) => [records.filter((record) => record.id !== id), undefined])
-    await this.#secrets.delete(apiKeySecretId(id))
+    await this.#lockSecrets(async () => {
+      await this.#update((records) => [records.filter((record) => record.id !== id), undefined])
+      await this.#secrets.delete(apiKeySecretId(id))
+    })
   }
 
   /** Changes a record while nobody else can. */
@@ -145,9 +201,9 @@ export class ProviderStore {
   connect(choice: ModelChoice): ModelConnection {
     const { providerId: id, modelId } = choice
     const record = this.requireRecord(id)
-    const { type, baseUrl, headers } = record
+    const { type, authMode, baseUrl, headers } = record
     return {
-      providerId: type,
+      providerId: engineIdForRecord(record),
       modelId,
       baseUrl: baseUrl ?? (type === 'openai' ? getDefaultBaseUrl('openai-native') : undefined),
       headers,
@@ -155,6 +211,9 @@ export class ProviderStore {
       accountId: id,
       // Its server needs no key, but its clients refuse an empty one.
       apiKey: this.getProviderApiKey(id) ?? (type === 'ollama' ? 'ollama' : undefined),
+      ...(authMode === 'oauth-native' && {
+        apiKeyResolver: (refusedKey?: string) => this.subscriptions.resolve(record, refusedKey),
+      }),
       knownModels: this.describeModel(choice),
       capabilities: [
         ...this.resolveModelCapabilities(id, modelId).capabilities,
@@ -244,9 +303,22 @@ export class ProviderStore {
     return outcome.promise
   }
 
+  /** Keeps others from signing in or out, so that no sign-in is stored for a provider that has become another one. */
+  #lockSecrets<Result>(work: () => Promise<Result>): Promise<Result> {
+    return withFileLock(join(this.#dataDir, 'provider-secrets'), work)
+  }
+
+  #readSecret(id: string): string | undefined {
+    return this.#secrets.get(apiKeySecretId(id)) || undefined
+  }
+
+  #isSubscription(id: string): boolean {
+    return this.getProviderRecord(id)?.authMode === 'oauth-native'
+  }
+
   #hasReadableKey(id: string): boolean {
     try {
-      return this.getProviderApiKey(id) !== undefined
+      return (this.getSignIn(id) ?? this.getProviderApiKey(id)) !== undefined
     } catch {
       // The list must open all the same, or nobody could enter the key again.
       return false
@@ -273,7 +345,8 @@ function buildRecord(
   all: readonly unknown[],
 ): ProviderRecord {
   const { type, name, defaultMode = existing?.defaultMode, catalogId = existing?.catalogId } = input
-  const baseUrl = input.baseUrl?.trim() || (existing && catalogId && getDefaultBaseUrl(catalogId)) || undefined
+  const entered = input.baseUrl?.trim() || (existing && catalogId && getDefaultBaseUrl(catalogId)) || undefined
+  const { baseUrl, authMode } = settleAccess({ type, baseUrl: entered })
   checkAddress(baseUrl)
   const others = listAliases(all.filter((record) => record !== existing))
   return {
@@ -281,7 +354,7 @@ function buildRecord(
     id: existing?.id ?? randomUUID(),
     type,
     name,
-    authMode: input.authMode ?? existing?.authMode ?? 'api-key',
+    authMode,
     alias: input.alias?.trim()
       ? checkAlias(input.alias, others)
       : (existing?.alias ?? suggestProviderAlias(name, others)),
@@ -303,6 +376,14 @@ function findRecord(records: readonly ProviderRecord[], id: string): ProviderRec
 
 function apiKeySecretId(id: string): string {
   return `provider:${id}:apiKey`
+}
+
+function parseOAuthCredentials(text: string | undefined): OAuthCredentials | undefined {
+  const value = text === undefined ? undefined : parseJson(text)
+  if (!isRecord(value)) return undefined
+  const { access, refresh, expires } = value
+  const isWhole = typeof access === 'string' && typeof refresh === 'string' && typeof expires === 'number'
+  return isWhole ? { ...value, access, refresh, expires } : undefined
 }
 
 /** Whoever sends such a key as a header gets an error that repeats it. */

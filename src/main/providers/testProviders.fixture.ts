@@ -12,9 +12,9 @@ import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
 import { openProviders } from './openProviders.ts'
 
 /** The providers of an empty data directory, and the channels by which an interface reaches them. */
-export function openTestProviders(secrets: SecretStore = createMemorySecretStore()) {
+export function openTestProviders(secrets: SecretStore = createMemorySecretStore(), openExternal = noBrowser) {
   const base = openTestBase()
-  const { store: providers, refresher, channels } = openProviders({ ...base, secrets })
+  const { store: providers, refresher, channels } = openProviders({ ...base, secrets, openExternal })
   const notices: EventPayloads['provider-models-updated'][] = []
   base.onEvent((event) => {
     if (event.kind === 'provider-models-updated') notices.push(event.payload)
@@ -30,6 +30,10 @@ export function openTestProviders(secrets: SecretStore = createMemorySecretStore
     readConfig: () => readFileSync(join(base.dataDir, 'config.json'), 'utf8'),
     invoke: connectWindow(channels),
   }
+}
+
+async function noBrowser(_url: string): Promise<void> {
+  throw new Error('There is no browser.')
 }
 
 interface Exchange {

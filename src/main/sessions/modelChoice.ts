@@ -1,7 +1,7 @@
 import { lastModel, type ModelOption, primaryAgent, type ReasoningSupport } from '@loomdesk/ipc/areas/provider'
 import { type EffortSelection, effortPreference } from '@loomdesk/ipc/areas/session'
 import { clampSelection } from '../../shared/effortScale.ts'
-import type { ProviderStore } from '../providers/index.ts'
+import { engineIdForRecord, type ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { ModelUse, TurnLog } from './turnLog.ts'
 
@@ -50,7 +50,7 @@ export class ModelChoice {
   /** Without the models that were never used. */
   #countUses(options: readonly ModelOption[], sessions: readonly { id: string }[]): Map<ModelOption, Use> {
     const { providers, turnLog } = this.#needs
-    const engineIds = new Map(providers.listProviders().map(({ id, type }) => [id, type as string]))
+    const engineIds = new Map(providers.listProviders().map((record) => [record.id, engineIdForRecord(record)]))
     const optionsOfModel = Map.groupBy(options, ({ modelId }) => modelId)
     const hasServed = ({ providerId }: ModelOption, { account, provider }: ModelUse) =>
       account ? account === providerId : provider === engineIds.get(providerId)

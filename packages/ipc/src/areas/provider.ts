@@ -15,11 +15,15 @@ export const ProviderType = z.enum([
   'openai-compatible',
   'ollama',
   'lmstudio',
+  'openai-codex-oauth',
 ])
 export type ProviderType = z.infer<typeof ProviderType>
 
-/** How a provider knows its user. With "api-key" the key goes with each request; a local server may need none. */
-export const ProviderAuthMode = z.enum(['api-key'])
+/**
+ * How a provider knows its user, which its type decides. With "api-key" the key goes with each request; a local server may
+ * need none. With "oauth-native" the person signs in with the account of a subscription.
+ */
+export const ProviderAuthMode = z.enum(['api-key', 'oauth-native'])
 export type ProviderAuthMode = z.infer<typeof ProviderAuthMode>
 
 /** A configured account of a model service. Its key never leaves the main process. */
@@ -40,7 +44,27 @@ export interface ProviderSummary {
   inputPricePerMillion?: number
   outputPricePerMillion?: number
   costCurrency?: string
+  /** For a subscription, that somebody has signed in. */
   hasApiKey: boolean
+}
+
+/** The account with which a person uses a subscription. */
+export interface ProviderAccount {
+  /** False also when the service no longer accepts the sign-in. */
+  connected: boolean
+  email?: string
+}
+
+/** What a person enters on the service's page to sign in from another device. */
+export interface DeviceSignIn {
+  /** Names this attempt. A later one ends it. */
+  loginId: string
+  userCode: string
+  verificationUrl: string
+  /** How long to wait between two questions whether the person is done. */
+  intervalMs: number
+  /** Milliseconds since the epoch. */
+  expiresAt: number
 }
 
 /** A known service from which a provider can be made. */
@@ -242,12 +266,13 @@ export const ProviderUpsertInput = z.strictObject({
   id: z.string().min(1).optional(),
   type: ProviderType,
   name: z.string().trim().min(1),
+  /** Follows from the type, whatever is said here. */
   authMode: ProviderAuthMode.optional(),
   /** Up to 8 letters and digits that no other provider has. Without it the stored one stays, or one is made. */
   alias: z.string().optional(),
   /** An edit without it goes back to the address of the service. */
   baseUrl: z.string().optional(),
-  /** Empty text clears the stored key, and without it the key stays. */
+  /** Empty text clears the stored key or ends the sign-in, and without it both stay. */
   apiKey: z.string().optional(),
   /** Empty text removes it. */
   defaultMode: z.enum(['plan', 'ask', 'auto', 'yolo', '']).optional(),
@@ -284,8 +309,21 @@ export type ProviderRefusal =
   | 'alias-malformed'
   | 'alias-taken'
 
+/** Why a sign-in came to nothing, or what is wrong with the stored one. The interface has a text for each under "signInProblem". */
+export type SignInProblem =
+  | 'declined'
+  | 'ended'
+  | 'missing'
+  | 'no-browser'
+  | 'ports-taken'
+  | 'replaced'
+  | 'timed-out'
+  | 'unusable-answer'
+
 const reading = { permission: LOCAL, remote: 'providers:read' } as const
 const changing = { permission: LOCAL, remote: 'providers:write' } as const
+/** A sign-in opens the browser of this computer, and whoever sees its code could take the account. */
+const signingIn = { permission: LOCAL, remote: 'local-only' } as const
 
 export const providerChannels = {
   'provider:list': channel(reading, z.undefined()).answers<ProviderSummary[]>(),
@@ -307,6 +345,20 @@ export const providerChannels = {
     baseUrl?: string
   }>(),
   'provider:refreshModels': channel(changing, ProviderInput).answers<{ models: string[]; refreshedAt: number }>(),
+  'provider:oauthStatus': channel(signingIn, ProviderInput).answers<ProviderAccount>(),
+  /** Opens the browser, and answers when the person has signed in there. A later attempt ends this one. */
+  'provider:oauthLogin': channel(signingIn, ProviderInput).answers<ProviderAccount>(),
+  'provider:deviceAuthStart': channel(signingIn, ProviderInput).answers<DeviceSignIn>(),
+  /** Asks whether the person has entered the code. */
+  'provider:deviceAuthPoll': channel(
+    signingIn,
+    ProviderInput.extend({ loginId: z.string() }),
+  ).answers<ProviderAccount>(),
+  /** Ends the attempt that it names, or any of the provider, in the browser too. */
+  'provider:deviceAuthCancel': channel(
+    signingIn,
+    ProviderInput.extend({ loginId: z.string().optional() }),
+  ).answers<void>(),
   'provider:capabilities': channel(
     reading,
     z.strictObject({ providerId: z.string().min(1) }),

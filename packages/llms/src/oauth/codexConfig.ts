@@ -1,6 +1,8 @@
 /** How people sign in with the account of their ChatGPT plan. */
 export const OPENAI_CODEX_OAUTH_CONFIG = {
   clientId: 'app_EMoamEEZ73f0CkXaXp7hrann',
+  /** The service lists the models that this version of its own program knows. */
+  clientVersion: '0.177.0',
   scopes: 'openid profile email offline_access',
   /** The service knows these two addresses alone. */
   redirectUri: 'http://127.0.0.1:1455/auth/callback',
@@ -31,6 +33,14 @@ export const OPENAI_CODEX_OAUTH_CONFIG = {
   get deviceRedirectUri() {
     return `${authHost()}/deviceauth/callback`
   },
+  get modelEndpoint() {
+    return `${getModelHost()}/codex`
+  },
+}
+
+/** Where the models of a plan are. */
+function getModelHost(): string {
+  return process.env.LOOMDESK_CHATGPT_URL?.trim().replace(/\/+$/, '') || 'https://chatgpt.com/backend-api'
 }
 
 /** Another one for tests. */

@@ -1,6 +1,7 @@
 export { getValidOpenAICodexCredentials } from './authHandlers.ts'
 export { createOAuthClientCallbacks, type OAuthClientCallbacks } from './clientCallbacks.ts'
 export { type CodexDeviceAuth, pollOpenAICodexDeviceAuth, startOpenAICodexDeviceAuth } from './codexDeviceSignIn.ts'
+export { CodexModelListError, listOpenAICodexModels } from './codexModelList.ts'
 export { loginOpenAICodex } from './codexSignIn.ts'
 export type { OAuthCredentials } from './credentials.ts'
 export type { CredentialStore, StoredSignIn } from './credentialStore.ts'

@@ -34,6 +34,18 @@ export const BUILTIN_SPECS: readonly ProviderSpec[] = [
     defaults: { baseUrl: 'https://api.openai.com/v1' },
   },
   {
+    id: 'openai-codex',
+    name: 'ChatGPT',
+    description: 'GPT models, with the plan that you pay for',
+    family: 'openai-codex',
+    client: 'openai',
+    popular: true,
+    capabilities: ['reasoning', 'prompt-cache', 'tools', 'oauth'],
+    defaultModelId: 'gpt-6-sol',
+    modelsProviderId: 'openai-native',
+    docsUrl: 'https://developers.openai.com/codex',
+  },
+  {
     id: 'gemini',
     name: 'Google Gemini',
     description: 'Gemini models, from their maker',

@@ -5,7 +5,7 @@ import type { DiscoveredModel, DiscoveryRequest } from './discoveredModel.ts'
 import { isAboutPath } from './explainFailure.ts'
 import { withVersion } from './version.ts'
 
-interface Discovery {
+export interface Discovery {
   models: DiscoveredModel[]
   /** Where the provider answers, if that is not the address that the person has entered. */
   otherAddress?: string

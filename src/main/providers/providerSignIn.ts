@@ -1,0 +1,152 @@
+import { randomUUID } from 'node:crypto'
+import {
+  type CodexDeviceAuth,
+  createOAuthClientCallbacks,
+  loginOpenAICodex,
+  type OAuthCredentials,
+  OAuthSignInError,
+  pollOpenAICodexDeviceAuth,
+  startOpenAICodexDeviceAuth,
+} from '@loomdesk/engine-llms'
+import { localizedError } from '@loomdesk/ipc'
+import type { DeviceSignIn, ProviderAccount, SignInProblem } from '@loomdesk/ipc/areas/provider'
+import type { ProviderStore } from './providerStore.ts'
+
+interface Needs {
+  providers: ProviderStore
+  /** Shows a web address in the person's own browser. */
+  openExternal(url: string): Promise<void>
+  /** The provider's models can be read now. */
+  onSignedIn(id: string): void
+  /** Milliseconds since the epoch. */
+  now(): number
+}
+
+interface Attempt {
+  loginId: string
+  controller: AbortController
+  device?: {
+    auth: CodexDeviceAuth
+    expiry: NodeJS.Timeout
+    nextPollAt: number
+    polling?: Promise<ProviderAccount>
+  }
+}
+
+/** Lets people sign in to their subscriptions, in the browser or with a code on another device. */
+export class ProviderSignIn {
+  readonly #needs: Needs
+  /** By provider. A new one ends the one before. */
+  readonly #attempts = new Map<string, Attempt>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Resolves when the person has signed in in the browser. */
+  async oauthLogin(id: string): Promise<ProviderAccount> {
+    const { loginId, controller } = this.#begin(id)
+    const callbacks = createOAuthClientCallbacks({
+      openUrl: (url) => this.#needs.openExternal(url),
+      onOpenUrlError: ({ error }) => controller.abort(describeProblem('no-browser', error)),
+    })
+    try {
+      const credentials = await loginOpenAICodex(callbacks, { signal: controller.signal })
+      return await this.#finish(id, controller.signal, credentials)
+    } catch (error) {
+      throw error instanceof OAuthSignInError ? describeProblem(error.code, error) : error
+    } finally {
+      this.cancel(id, loginId)
+    }
+  }
+
+  async deviceAuthStart(id: string): Promise<DeviceSignIn> {
+    const attempt = this.#begin(id)
+    const { loginId, controller } = attempt
+    try {
+      const auth = await startOpenAICodexDeviceAuth(controller.signal)
+      controller.signal.throwIfAborted()
+      const { userCode, verificationUrl, intervalMs, expiresAt } = auth
+      const expiry = setTimeout(() => this.cancel(id, loginId), expiresAt - this.#needs.now()).unref()
+      attempt.device = { auth, expiry, nextPollAt: this.#needs.now() + intervalMs }
+      return { loginId, userCode, verificationUrl, intervalMs, expiresAt }
+    } catch (error) {
+      this.cancel(id, loginId)
+      throw error
+    }
+  }
+
+  /** Asks the service whether the person has entered the code, but not more often than it wants. */
+  deviceAuthPoll(id: string, loginId: string): Promise<ProviderAccount> {
+    const attempt = this.#attempts.get(id)
+    const device = attempt?.loginId === loginId ? attempt.device : undefined
+    if (!attempt || !device) throw new Error('CHATGPT_DEVICE_AUTH_EXPIRED')
+    if (device.polling) return device.polling
+    const now = this.#needs.now()
+    if (now < device.nextPollAt) return Promise.resolve({ connected: false })
+    device.nextPollAt = now + device.auth.intervalMs
+    device.polling = this.#poll(id, attempt, device.auth).finally(() => (device.polling = undefined))
+    return device.polling
+  }
+
+  /** With an id of a sign-in, only when it is that one which is under way. */
+  cancel(id: string, loginId?: string): void {
+    const attempt = this.#attempts.get(id)
+    if (!attempt || (loginId !== undefined && attempt.loginId !== loginId)) return
+    clearTimeout(attempt.device?.expiry)
+    this.#attempts.delete(id)
+    attempt.controller.abort()
+  }
+
+  dispose(): void {
+    for (const id of this.#attempts.keys()) this.cancel(id)
+  }
+
+  #begin(id: string): Attempt {
+    const { authMode, name } = this.#needs.providers.requireRecord(id)
+    if (authMode !== 'oauth-native') throw new Error(`Nobody signs in to the provider "${name}".`)
+    this.cancel(id)
+    const attempt = { loginId: randomUUID(), controller: new AbortController() }
+    this.#attempts.set(id, attempt)
+    return attempt
+  }
+
+  async #poll(id: string, { loginId, controller }: Attempt, auth: CodexDeviceAuth): Promise<ProviderAccount> {
+    try {
+      const credentials = await pollOpenAICodexDeviceAuth(auth, controller.signal)
+      controller.signal.throwIfAborted()
+      if (!credentials) return { connected: false }
+      const account = await this.#finish(id, controller.signal, credentials)
+      this.cancel(id, loginId)
+      return account
+    } catch (error) {
+      this.cancel(id, loginId)
+      throw error
+    }
+  }
+
+  async #finish(id: string, signal: AbortSignal, credentials: OAuthCredentials): Promise<ProviderAccount> {
+    const { providers, onSignedIn } = this.#needs
+    const isStored = await providers.changeSignIn(id, () => {
+      signal.throwIfAborted()
+      return credentials
+    })
+    // It was removed meanwhile.
+    if (!isStored) providers.requireRecord(id)
+    onSignedIn(id)
+    return { connected: true, email: credentials.email }
+  }
+}
+
+const MESSAGES: Record<OAuthSignInError['code'] | 'no-browser', string> = {
+  declined: 'The sign-in was declined in the browser.',
+  'no-browser': 'The browser could not be opened.',
+  'ports-taken': 'Other programs use the ports to which the browser comes back.',
+  replaced: 'A later sign-in has taken the place of this one.',
+  'timed-out': 'The browser sign-in did not complete automatically — close this and try again.',
+  'unusable-answer': 'The browser sign-in did not complete automatically — close this and try again.',
+}
+
+function describeProblem(problem: keyof typeof MESSAGES & SignInProblem, cause: unknown): Error {
+  return localizedError(MESSAGES[problem], `signInProblem.${problem}`, undefined, cause)
+}

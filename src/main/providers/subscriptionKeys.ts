@@ -1,0 +1,79 @@
+import { join } from 'node:path'
+import { type OAuthCredentials, OAuthReauthRequiredError, OAuthTokenManager } from '@loomdesk/engine-llms'
+import { localizedText } from '@loomdesk/ipc'
+import type { ProviderAccount, SignInProblem } from '@loomdesk/ipc/areas/provider'
+import { engineIdForRecord } from './modelServices.ts'
+import type { ProviderRecord } from './providerRecord.ts'
+
+interface Needs {
+  dataDir: string
+  getSignIn(id: string): OAuthCredentials | undefined
+  changeSignIn(
+    id: string,
+    choose: (stored: OAuthCredentials | undefined) => OAuthCredentials | undefined,
+  ): Promise<boolean>
+}
+
+type Subscription = Pick<ProviderRecord, 'id' | 'name' | 'type'>
+
+/** Nobody can use a subscription until the person has signed in. */
+class SignInRequiredError extends Error {
+  override readonly name = 'SignInRequiredError'
+  /** What a service says to a key that it does not know. */
+  readonly status = 401
+
+  constructor(message: string, problem: SignInProblem, { name }: Subscription, options?: ErrorOptions) {
+    super(localizedText(message, `signInProblem.${problem}`, { name }), options)
+  }
+}
+
+/** Has the key for each request to a subscription, and keeps people signed in meanwhile. */
+export class SubscriptionKeys {
+  readonly #needs: Needs
+  readonly #manager: OAuthTokenManager
+  /** By provider: the refresh token that the service no longer takes. */
+  readonly #ended = new Map<string, string | undefined>()
+
+  constructor(needs: Needs) {
+    const { dataDir, getSignIn, changeSignIn } = needs
+    this.#needs = needs
+    this.#manager = new OAuthTokenManager({
+      store: {
+        read(id) {
+          const credentials = getSignIn(id)
+          return credentials && { credentials }
+        },
+        replace: (id, spentToken, next) =>
+          changeSignIn(id, (stored) => (stored?.refresh === spentToken ? next : undefined)),
+        refreshLockPath: (id) => join(dataDir, `sign-in-${encodeURIComponent(id)}`),
+      },
+    })
+  }
+
+  /** Another one than the service has just refused. Fails with a `SignInRequiredError` when only the person can help. */
+  async resolve(provider: Subscription, refusedKey?: string): Promise<string> {
+    const { id, name } = provider
+    try {
+      const request = { providerId: engineIdForRecord(provider), storageId: id, refusedKey }
+      const key = await this.#manager.resolveProviderApiKey(request)
+      if (key) return key.apiKey
+    } catch (error) {
+      if (!(error instanceof OAuthReauthRequiredError)) throw error
+      this.#ended.set(id, this.#needs.getSignIn(id)?.refresh)
+      const message = `The "${name}" session expired — sign in again to load its models.`
+      throw new SignInRequiredError(message, 'ended', provider, { cause: error })
+    }
+    const message = `"${name}" is not signed in — connect the ChatGPT subscription before loading its models.`
+    throw new SignInRequiredError(message, 'missing', provider)
+  }
+
+  getAccount(id: string): ProviderAccount {
+    const { email, refresh } = this.#needs.getSignIn(id) ?? {}
+    return { connected: refresh !== undefined && this.#ended.get(id) !== refresh, email }
+  }
+
+  /** A program that ends in the middle of a refresh has spent a token and stored no other. */
+  settle(): Promise<void> {
+    return this.#manager.settle()
+  }
+}
