@@ -5,6 +5,7 @@ import type {
   FinishEvent,
   StructuredError,
 } from '@loomdesk/engine-shared'
+import type { CredentialRefresh } from './authRefreshCoordinator.ts'
 import { httpStatus, normalizeProviderError } from './providerFailure.ts'
 import type { ReliabilityTarget } from './reliabilityError.ts'
 import { ReliabilityExecutor } from './reliabilityExecutor.ts'
@@ -17,13 +18,16 @@ export interface ReliableModelOptions extends Partial<ReliabilityTarget> {
   criticality?: Criticality
   /** Several models may share one, and with it what is known of their providers. */
   executor?: ReliabilityExecutor
+  /** Called when the provider refuses the credentials, before the same request is made once more. */
+  refreshCredentials?: CredentialRefresh
   /** Tells that a request failed and will be made again after the delay. */
   onRetryAttempt?: (attempt: number, maxAttempts: number, delayMs: number, error: StructuredError) => void
 }
 
 /** Makes requests again that failed before anything of their answer arrived. An answer that has begun is passed on. */
 export function wrapAgentModelWithReliability(model: AgentModel, options: ReliableModelOptions): Required<AgentModel> {
-  const { providerId, modelId, effort = '', capabilities = [], criticality = 'foreground', onRetryAttempt } = options
+  const { providerId, modelId, effort = '', capabilities = [], criticality = 'foreground' } = options
+  const { onRetryAttempt, refreshCredentials } = options
   const executor = options.executor ?? new ReliabilityExecutor()
 
   return {
@@ -35,6 +39,7 @@ export function wrapAgentModelWithReliability(model: AgentModel, options: Reliab
           criticality,
           target: { providerId, modelId, effort, capabilities },
           signal,
+          refreshCredentials,
           operation: () => beginStream(model, request),
           onEvent: (event) => {
             if (event.type !== 'retry_scheduled') return

@@ -1,6 +1,7 @@
 import type {
   AgentModelOptions,
   AgentTool,
+  ApiKeyResolver,
   EngineLogger,
   ModelInfo,
   ProviderConfig,
@@ -31,6 +32,8 @@ export interface ConnectionConfig extends Pick<AgentModelOptions, RequestChoice>
   providerId: string
   modelId: string
   apiKey?: string
+  /** Asked before each request, unless there is an `apiKey`. */
+  apiKeyResolver?: ApiKeyResolver
   baseUrl?: string
   headers?: Record<string, string>
   /** The built-in provider that serves this one. */

@@ -1,5 +1,6 @@
 import {
   type AgentModel,
+  type ApiKeyResolver,
   type ModelHandler,
   type ModelInfo,
   type ProviderConfig,
@@ -76,7 +77,9 @@ export class SessionModels {
 
   #connect(config: AgentConfig): SessionModel {
     const { providerId, modelId, knownModels } = config
-    const handlerConfig = buildHandlerConfig(config)
+    const { apiKeyResolver, ...connection } = buildHandlerConfig(config)
+    const keys = apiKeyResolver && followKeys(apiKeyResolver)
+    const handlerConfig = { ...connection, apiKeyResolver: keys?.resolve }
     let info = knownModels?.[modelId]
     let handler: Promise<ModelHandler> | undefined
 
@@ -97,6 +100,7 @@ export class SessionModels {
       modelId,
       effort: config.reasoningEffort,
       executor: this.#executor,
+      refreshCredentials: keys?.renew,
       onRetryAttempt: (attempt, maxAttempts, delayMs, error) => {
         this.#onRetry({ providerId, attempt, maxAttempts, delayMs, error })
       },
@@ -116,6 +120,13 @@ export class SessionModels {
   }
 }
 
+/** Remembers the key of the last request, which the provider may refuse. */
+function followKeys(resolveKey: ApiKeyResolver) {
+  let lastKey: string | undefined
+  const resolve: ApiKeyResolver = async (refusedKey) => (lastKey = await resolveKey(refusedKey))
+  return { resolve, renew: () => resolve(lastKey) }
+}
+
 /** The session's own choices, laid over the rest of the connection. */
 export function buildHandlerConfig(config: AgentConfig): ProviderConfig {
   const { providerId, providerConfig, logger, telemetry } = config
@@ -124,6 +135,7 @@ export function buildHandlerConfig(config: AgentConfig): ProviderConfig {
     providerId,
     modelId: config.modelId,
     apiKey: config.apiKey,
+    apiKeyResolver: config.apiKeyResolver,
     baseUrl: config.baseUrl,
     headers: config.headers,
     routingProviderId: config.routingProviderId,

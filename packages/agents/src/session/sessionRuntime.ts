@@ -75,6 +75,7 @@ const MERGED_FIELDS = [
   'providerId',
   'modelId',
   'apiKey',
+  'apiKeyResolver',
   'baseUrl',
   'headers',
   'routingProviderId',

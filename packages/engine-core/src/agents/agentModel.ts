@@ -57,6 +57,9 @@ export async function resolveAgentModel(
     modelId: model,
     connection: {
       knownModels: undefined,
+      // A key is for its own provider alone.
+      apiKey: undefined,
+      apiKeyResolver: undefined,
       ...connection,
       modelId: model,
       // These were chosen for another model.

@@ -89,6 +89,7 @@ interface ActiveSessionOptions {
 const MODEL_FIELDS = [
   'providerId',
   'apiKey',
+  'apiKeyResolver',
   'baseUrl',
   'headers',
   'routingProviderId',

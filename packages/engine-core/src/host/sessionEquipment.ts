@@ -104,8 +104,7 @@ export class SessionEquipment {
       ...(distinctId && { user: { distinctId } }),
       ...localRuntime.extensionContext,
     }
-    const equipped: SessionConfig = { ...config, extensions, extensionContext, toolFamilies }
-    if (config.apiKey) this.#keys.add(config.apiKey)
+    const equipped: SessionConfig = { ...this.followKeys(config), extensions, extensionContext, toolFamilies }
 
     if (config.checkpoint?.enabled) extensions.push(versioning.follow(sessionId, folder))
     if (configExtensions.includes('rules')) extensions.push(instructions.createRules(folder))
@@ -126,6 +125,21 @@ export class SessionEquipment {
       toolFamilies.push(...subAgents.createFamilies(folder, config))
     }
     return equipped
+  }
+
+  /** Keeps the keys of a connection out of what is stored of its tools, also those that it gets later. */
+  followKeys(config: SessionConfig): SessionConfig {
+    const { apiKey, apiKeyResolver } = config
+    if (apiKey) this.#keys.add(apiKey)
+    if (!apiKeyResolver) return config
+    return {
+      ...config,
+      apiKeyResolver: async (refusedKey) => {
+        const key = await apiKeyResolver(refusedKey)
+        if (key) this.#keys.add(key)
+        return key
+      },
+    }
   }
 
   listHookRuns(sessionId: string, limit?: number): HookRunSummary[] {

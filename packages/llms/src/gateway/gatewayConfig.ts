@@ -21,7 +21,8 @@ export function withNormalizedProviderId(config: ProviderConfig): ProviderConfig
 /** The connection of a provider configuration, as the gateway takes it. */
 export function buildGatewayConfig(config: ProviderConfig): GatewayProviderConfig {
   const providerId = normalizeProviderId(config.providerId)
-  const { routingProviderId, accountId, apiKey, accessToken, baseUrl, headers, timeoutMs, fetch } = config
+  const { routingProviderId, accountId, apiKey, apiKeyResolver, accessToken, baseUrl, headers, timeoutMs, fetch } =
+    config
   const { modelId, knownModels } = config
   const models = Object.values({ ...(modelId && { [modelId]: { id: modelId } }), ...knownModels })
   return {
@@ -29,6 +30,7 @@ export function buildGatewayConfig(config: ProviderConfig): GatewayProviderConfi
     routingProviderId,
     accountId,
     apiKey: apiKey ?? accessToken,
+    apiKeyResolver,
     baseUrl,
     headers,
     timeoutMs,

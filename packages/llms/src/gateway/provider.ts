@@ -1,3 +1,4 @@
+import type { ApiKeyResolver } from '@loomdesk/engine-shared'
 import type { GatewayModelDefinition, GatewayProviderConfig, ProviderManifest } from '../request/index.ts'
 import { cloneManifest, mergeModels } from './manifests.ts'
 import { type ProviderModule, resolveApiKey } from './modules/index.ts'
@@ -10,11 +11,14 @@ const SECRET_HEADER = /auth|key|token|secret|cookie/i
 export class Provider {
   /** With the configured models. */
   readonly manifest: ProviderManifest
-  readonly config: GatewayProviderConfig
+  config: GatewayProviderConfig
   /** What no event and no log may hold. */
-  readonly secrets: readonly string[]
+  secrets: readonly string[]
+  readonly #resolveKey: ApiKeyResolver | undefined
   readonly #load: () => Promise<ProviderModule>
   #module: Promise<ProviderModule> | undefined
+  /** Made with keys that have ended. Requests may still be under way with them. */
+  readonly #formerModules: Promise<ProviderModule>[] = []
 
   constructor({ manifest, defaults, createProvider }: ProviderRegistration, config: GatewayProviderConfig) {
     const models = mergeModels(manifest, config)
@@ -29,9 +33,10 @@ export class Provider {
     this.manifest = { ...cloneManifest(manifest), models }
     this.config = settings
     this.secrets = [resolveApiKey(settings), ...headers.map(([, value]) => value.split(' ').at(-1))].filter(isSecret)
+    this.#resolveKey = config.apiKey?.trim() ? undefined : config.apiKeyResolver
     this.#load = async () => {
       checkAddress(settings.baseUrl, manifest.name)
-      return createProvider(settings, { provider: this.manifest })
+      return createProvider({ ...settings, apiKey: this.config.apiKey }, { provider: this.manifest })
     }
   }
 
@@ -41,7 +46,9 @@ export class Provider {
     return this.manifest.models.find((model) => model.id === id) ?? { id, name: id, providerId: this.manifest.id }
   }
 
+  /** Ready for one request. The key of the next one may be another. */
   async open(): Promise<ProviderModule> {
+    if (this.#resolveKey) this.#takeKey(await this.#resolveKey())
     const opening = (this.#module ??= this.#load())
     try {
       return await opening
@@ -52,9 +59,20 @@ export class Provider {
   }
 
   async dispose(): Promise<void> {
-    const module = await this.#module?.catch(() => undefined)
+    const opened = [...this.#formerModules.splice(0), this.#module]
     this.#module = undefined
-    await module?.dispose?.()
+    for (const opening of opened) {
+      const module = await opening?.catch(() => undefined)
+      await module?.dispose?.()
+    }
+  }
+
+  #takeKey(apiKey: string | undefined): void {
+    if (apiKey === this.config.apiKey) return
+    this.config = { ...this.config, apiKey }
+    if (isSecret(apiKey)) this.secrets = [...this.secrets, apiKey]
+    if (this.#module) this.#formerModules.push(this.#module)
+    this.#module = undefined
   }
 }
 

@@ -1,4 +1,10 @@
-import type { AgentMessage, AgentModelRequest, ReasoningRequest, ToolDescription } from '@loomdesk/engine-shared'
+import type {
+  AgentMessage,
+  AgentModelRequest,
+  ApiKeyResolver,
+  ReasoningRequest,
+  ToolDescription,
+} from '@loomdesk/engine-shared'
 import type { GatewayModelDefinition, ProviderManifest } from './providerManifest.ts'
 
 /** One question to one model. */
@@ -38,6 +44,8 @@ export interface GatewayProviderConfig {
   /** The host's name for the account that pays for the requests. */
   accountId?: string
   apiKey?: string
+  /** Asked before each request, unless there is an `apiKey`. */
+  apiKeyResolver?: ApiKeyResolver
   baseUrl?: string
   headers?: Record<string, string>
   timeoutMs?: number

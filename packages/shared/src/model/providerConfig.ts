@@ -2,6 +2,12 @@ import type { EngineLogger } from '../logging/index.ts'
 import type { TelemetryService } from '../telemetry/index.ts'
 import type { ModelInfo } from './modelInfo.ts'
 
+/**
+ * Gives the key for the next request, for accounts whose keys end after a while. It is told of a key that the provider has
+ * refused, and renews it unless that was done meanwhile. It fails with the `status` 401 when the person has to sign in.
+ */
+export type ApiKeyResolver = (refusedKey?: string) => Promise<string | undefined>
+
 /** Everything that it takes to reach one model of one provider for one session. */
 export interface ProviderConfig {
   providerId: string
@@ -9,6 +15,8 @@ export interface ProviderConfig {
 
   /** Used before `accessToken`. */
   apiKey?: string
+  /** Asked before each request, unless there is an `apiKey`. */
+  apiKeyResolver?: ApiKeyResolver
   accessToken?: string
   baseUrl?: string
   headers?: Record<string, string>

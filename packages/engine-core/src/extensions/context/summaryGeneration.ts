@@ -24,7 +24,7 @@ const SYSTEM_PROMPT = 'Summarize the provided coding session into a concise cont
 /** A model that sums conversations up in place of the agent's own. */
 export interface SummarizerConfig extends Pick<
   ProviderConfig,
-  'apiKey' | 'baseUrl' | 'headers' | 'knownModels' | 'maxOutputTokens' | 'providerId'
+  'apiKey' | 'apiKeyResolver' | 'baseUrl' | 'headers' | 'knownModels' | 'maxOutputTokens' | 'providerId'
 > {
   modelId: string
   /** The rest of the connection. It counts only for the provider that it names. */
