@@ -1,4 +1,5 @@
 import { parseJson } from '@loomdesk/engine-shared'
+import { PLAN_LIMIT, readPlanLimit } from './planLimit.ts'
 
 /** Far more than a model says at once, also with the pictures and the encrypted thoughts that some events repeat. */
 const MAX_EVENT_BYTES = 16 * 1024 * 1024
@@ -9,9 +10,10 @@ const CARRIAGE_RETURN = 13
 /**
  * Passes on the events of an answer, the odd numbers of tokens among them corrected. It ends an answer that sends too much
  * without a blank line, which is what ends an event. Whoever reads events keeps each one in memory until then, and says
- * only that the connection broke: `onExceeded` learns more.
+ * only that the connection broke: `onFailure` learns more. It also learns when a plan that is used up goes on, which
+ * adapters leave out.
  */
-export function checkEvents(response: Response, onExceeded: (error: Error) => void): Response {
+export function checkEvents(response: Response, onFailure: (error: unknown) => void): Response {
   if (!response.body) return response
   let size = 0
   let previous = 0
@@ -25,12 +27,15 @@ export function checkEvents(response: Response, onExceeded: (error: Error) => vo
       }
       if (size > MAX_EVENT_BYTES) {
         const error = new Error('The provider sent a single event of more than 16 MB.')
-        onExceeded(error)
+        onFailure(error)
         throw error
       }
       const end = chunk.lastIndexOf(LINE_FEED) + 1
       if (end > 0) {
-        controller.enqueue(correctCounts(Buffer.concat([...begunLine, chunk.subarray(0, end)])))
+        const lines = Buffer.concat([...begunLine, chunk.subarray(0, end)])
+        const limit = lines.includes(PLAN_LIMIT) ? findPlanLimit(lines) : undefined
+        if (limit) onFailure(limit)
+        controller.enqueue(correctCounts(lines))
         begunLine = []
       }
       if (end < chunk.length) begunLine.push(chunk.subarray(end))
@@ -41,6 +46,14 @@ export function checkEvents(response: Response, onExceeded: (error: Error) => vo
   })
   const { status, statusText, headers } = response
   return new Response(response.body.pipeThrough(check), { status, statusText, headers })
+}
+
+function findPlanLimit(lines: Buffer): unknown {
+  const events = lines
+    .toString()
+    .split('\n')
+    .map((line) => (line.startsWith('data:') ? parseJson(line.slice(5)) : undefined))
+  return events.find((event) => readPlanLimit(event))
 }
 
 /** For a number of tokens that is none, adapters refuse the event, and the whole answer with it. */

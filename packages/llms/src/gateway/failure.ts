@@ -10,6 +10,7 @@ import {
   sanitizeTelemetryErrorMessage,
   parseJson,
 } from '@loomdesk/engine-shared'
+import { readPlanLimit } from './planLimit.ts'
 
 /** Statuses of the failures that a provider reports inside a stream, where only their type is named. */
 const STATUS_OF_TYPE: Readonly<Record<string, number>> = {
@@ -26,6 +27,7 @@ export const INCOMPLETE_ANSWER = 'The connection was closed before the answer wa
 /** Web pages and other services answer any request with a success. */
 export const NO_MODEL_ANSWER =
   'The address of the provider answers, but not as a model does. Check the address: it often ends with "/v1".'
+const PLAN_USED_UP = 'The plan is used up for now.'
 const CONTEXT_OVERFLOW = "The conversation is too long for the model's context window"
 const REDACTED = '[redacted]'
 /** In characters. */
@@ -64,6 +66,8 @@ function extractErrorType(error: unknown): string | undefined {
 export function describeFailure(thrown: unknown, secrets: readonly string[]): FinishEvent {
   const error = findReportedError(thrown)
   const fields = isRecord(error) ? error : {}
+  const planLimit = readPlanLimit(readBody(fields.responseBody) ?? error)
+  if (planLimit) return { type: 'finish', reason: 'error', error: PLAN_USED_UP, status: 402, ...planLimit }
   const headers = isRecord(fields.responseHeaders) ? fields.responseHeaders : {}
   const reported = [fields.statusCode, fields.code, STATUS_OF_TYPE[String(fields.type)]].find(isFailureStatus)
   // Google refuses a wrong key as it does a malformed request.

@@ -21,6 +21,7 @@ export function ErrorRow({ event, handlers }: { event: ErrorEvent; handlers: Row
   const describe = () => {
     if (notSent) return t('chat.sendFailed')
     if (kind === 'busy' && retryAt !== undefined) return t('turnError.busyUntil', { time: formatEnd(retryAt) })
+    if (kind === 'credit' && retryAt !== undefined) return t('turnError.planUntil', { time: formatEnd(retryAt) })
     if (mayBeImages) return t('turnError.mayBeImages')
     return t(kind ? `turnError.${kind}` : 'chat.turnFailed')
   }

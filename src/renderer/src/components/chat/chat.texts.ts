@@ -211,6 +211,8 @@ const en = {
     key: 'The provider does not accept the API key.',
     mayBeImages: 'The provider refused the request. Perhaps the model does not take the images in this conversation.',
     model: 'The provider does not offer this model to you. Choose another one.',
+    planUntil: 'Your plan is used up until {{time}}.',
+    planUsedUp: 'The plan is used up for now.',
     filtered: 'The provider withheld the answer, because its content filter refused it.',
     mistakes: 'The agent was stopped after {{limit}} failures in a row.',
     noReason: 'The model failed and gave no reason.',
@@ -514,6 +516,8 @@ const es: typeof en = {
     mayBeImages:
       'El proveedor ha rechazado la petición. Puede que el modelo no admita las imágenes de esta conversación.',
     model: 'El proveedor no te ofrece este modelo. Elige otro.',
+    planUntil: 'Tu plan está agotado hasta {{time}}.',
+    planUsedUp: 'El plan está agotado por ahora.',
     filtered: 'El proveedor ha retenido la respuesta porque su filtro de contenido la ha rechazado.',
     mistakes: 'El agente se ha detenido tras {{limit}} fallos seguidos.',
     noReason: 'El modelo ha fallado y no ha dicho por qué.',

@@ -46,6 +46,7 @@ const sentences = [
   [/^Tool "[^"\n]+" was not run, because the run ended before\.$/g, 'tool.errorUnrun'],
   [/La pregunta expiró sin respuesta/g, 'tool.errorQuestionExpired'],
   [/La pregunta se canceló porque el turno se detuvo/g, 'tool.errorQuestionCancelled'],
+  [/^The plan is used up for now\.$/g, 'turnError.planUsedUp'],
   [/The provider withheld the answer: its content filter refused it\./g, 'turnError.filtered'],
   [/The request timed out: the provider said nothing for (?<seconds>[\d.]+) seconds\./g, 'turnError.silent'],
   [
