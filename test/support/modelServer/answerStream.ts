@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import type { OutgoingHttpHeaders, ServerResponse } from 'node:http'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { raceWithAbort } from '@loomdesk/engine-shared'
-import { type AnswerWriter, type ModelApi, signatureOf } from './api.ts'
+import { isRecord, raceWithAbort } from '@loomdesk/engine-shared'
+import { type AnswerWriter, type JsonObject, type ModelApi, signatureOf } from './api.ts'
 import type { ModelRequest } from './modelServer.ts'
 import type { AnswerPart, TokenUsage } from './script.ts'
 
@@ -74,7 +74,7 @@ export class AnswerStream {
     } else if ('think' in part) {
       const before = this.#counted.output
       await this.#write(part.think, WORDS, this.#open().think)
-      this.#open().sign(signatureOf(part.think, this.#options.request.body.model))
+      this.#open().sign(signatureOf(part.think, this.#signer))
       this.#counted.reasoning += this.#counted.output - before
     } else if ('call' in part) {
       this.#callCount += 1
@@ -92,6 +92,11 @@ export class AnswerStream {
     } else if ('end' in part) {
       await this.#end(part.end)
     }
+  }
+
+  get #signer(): string {
+    const { account = '', body } = this.#options.request
+    return `${String(body.model)}${account}`
   }
 
   get #usage(): TokenUsage {
@@ -130,13 +135,13 @@ export class AnswerStream {
 
   #fail(failure: Extract<AnswerPart, { fail: number }>): void {
     const { api, request, response } = this.#options
-    const { fail: status, retryAfter, message = describeFailure(status, request) } = failure
+    const { fail: status, retryAfter, message = describeFailure(status, request), error } = failure
     this.#hasEnded = true
     if (this.#writer) {
-      this.#writer.fail(failureType(status), message)
+      this.#writer.fail(failureType(status), message, error)
       response.end()
     } else {
-      refuse(response, api, status, message, retryAfter)
+      refuse(response, api, status, message, retryAfter, error)
     }
   }
 
@@ -159,10 +164,13 @@ export function refuse(
   status: number,
   message: string,
   retryAfter?: number | string,
+  error?: JsonObject,
 ): void {
   const headers: OutgoingHttpHeaders = { 'content-type': 'application/json' }
   if (retryAfter !== undefined) headers['retry-after'] = String(retryAfter)
-  response.writeHead(status, headers).end(JSON.stringify(api.failure(failureType(status), message)))
+  const body = api.failure(failureType(status), message)
+  if (isRecord(body.error)) Object.assign(body.error, error)
+  response.writeHead(status, headers).end(JSON.stringify(body))
 }
 
 function failureType(status: number): string {

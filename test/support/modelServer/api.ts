@@ -6,7 +6,7 @@ import type { TokenUsage } from './script.ts'
 /** One kind of model API: how it writes down a conversation, an answer and a failure. */
 export interface ModelApi {
   /** Reads a request. Throws a `RequestFault` for what a real endpoint refuses. */
-  readTurns(body: JsonObject): Turn[]
+  readTurns(body: JsonObject, account?: string): Turn[]
   openAnswer(request: AnswerRequest): AnswerWriter
   failure(type: string, message: string): JsonObject
   /** What stands behind the last event of a whole answer. */
@@ -35,7 +35,7 @@ export interface AnswerWriter {
   callInput(piece: string): void
   search?(id: string, query: string): void
   finish(reason: 'stop' | 'tool-calls' | 'max-tokens', usage: TokenUsage): void
-  fail(type: string, message: string): void
+  fail(type: string, message: string, error?: JsonObject): void
 }
 
 export type JsonObject = Record<string, unknown>

@@ -6,6 +6,7 @@ import { isRecord } from '@loomdesk/engine-shared'
 import { AnswerStream, type PromptUsage, refuse } from './answerStream.ts'
 import { type JsonObject, type ModelApi, parseInput } from './api.ts'
 import { chatCompletions } from './chatCompletions.ts'
+import { chatGptPlan, PLAN_PATH, planPages, readAccount } from './chatGptPlan.ts'
 import { checkToolResults, findScript, RequestFault, type Turn } from './conversation.ts'
 import { generateContent } from './generateContent.ts'
 import { messages } from './messages.ts'
@@ -17,6 +18,7 @@ import { answersAt, type AnswerPart, partsOf, type Script, type Scripts } from '
 const APIS: Record<string, ModelApi> = {
   '/v1/chat/completions': chatCompletions,
   '/v1/responses': responses,
+  [PLAN_PATH]: chatGptPlan,
   '/v1/messages': messages,
   '/v1beta/generateContent': generateContent,
 }
@@ -32,6 +34,8 @@ export interface ModelRequest {
   body: JsonObject
   /** The conversation, the same for every kind of API. */
   turns: readonly Turn[]
+  /** Set where a plan pays for the request. */
+  account?: string
   /** Whether the whole response was sent, or the connection broke before, by the script or by the client. */
   ended: Promise<'whole' | 'broken'>
 }
@@ -61,6 +65,8 @@ interface ModelServerOptions {
   contextWindow?: number
   /** 4 when absent, as in prose. */
   charactersPerToken?: number
+  /** Refuses requests with other keys. All are taken when absent. */
+  acceptsKey?(key: string): boolean
   /** Names conversations. Without it, they are called like the first sentence in them. */
   nameConversation?(request: ModelRequest): readonly AnswerPart[]
 }
@@ -85,10 +91,15 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     const request = await readRequest(incoming, response)
     requests.push(request)
     const api = APIS[request.path]
-    if (request.path === '/v1/models') {
+    const { authorization = '' } = request.headers
+    if (options.acceptsKey?.(authorization.replace('Bearer ', '')) === false) {
+      refuse(response, api ?? chatCompletions, 401, 'The key has ended.')
+    } else if (request.path === '/v1/models') {
       listModels(response)
     } else if (request.path === '/v1beta/models') {
       listGoogleModels(response)
+    } else if (request.path in planPages) {
+      response.writeHead(200, { 'content-type': 'application/json' }).end(JSON.stringify(planPages[request.path]?.()))
     } else if (!api) {
       refuse(response, chatCompletions, 404, `There is nothing at ${request.path}.`)
     } else {
@@ -99,7 +110,8 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
   async function answer(api: ModelApi, request: ModelRequest, response: ServerResponse): Promise<void> {
     try {
       if (options.strict) checkPublishedRules(request.path, request.body)
-      request.turns = api.readTurns(request.body)
+      request.account = readAccount(request)
+      request.turns = api.readTurns(request.body, request.account)
       checkToolResults(request.turns)
       if (!request.body.stream) throw new RequestFault('This server only streams: send "stream": true.')
       const promptUsage = countPrompt(request.body)

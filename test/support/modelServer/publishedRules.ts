@@ -27,7 +27,7 @@ export function checkPublishedRules(path: string, body: JsonObject): void {
   if (path === '/v1/messages') {
     checkFields(body, FIELDS.messages)
     checkMessages(body, pictures)
-  } else if (path === '/v1/responses') {
+  } else if (path.endsWith('/responses')) {
     checkFields(body, FIELDS.responses)
     checkResponses(listOf(body.input))
   } else if (path === '/v1beta/generateContent') {

@@ -3,13 +3,13 @@ import { addTurn, RequestFault, type Turn } from './conversation.ts'
 
 /** What OpenAI itself speaks. */
 export const responses: ModelApi = {
-  readTurns(body) {
+  readTurns(body, account = '') {
     const turns: Turn[] = []
     const input = typeof body.input === 'string' ? [{ role: 'user', content: body.input }] : body.input
     for (const item of listOf(input)) {
       const text = contentText(item.content)
       if (item.role === 'user' || item.role === 'assistant') addTurn(turns, item.role, { text })
-      if (item.type === 'reasoning') checkReasoning(item, body.model)
+      if (item.type === 'reasoning') checkReasoning(item, `${textOf(body.model)}${account}`)
       if (item.type === 'function_call') {
         const call = { id: textOf(item.call_id), name: textOf(item.name), input: parseInput(item.arguments) }
         addTurn(turns, 'assistant', { calls: [call] })
@@ -94,8 +94,8 @@ export const responses: ModelApi = {
           },
         })
       },
-      fail(type, message) {
-        const failed = { ...response, status: 'failed', error: { code: type, message } }
+      fail(type, message, error) {
+        const failed = { ...response, status: 'failed', error: { code: type, message, ...error } }
         sendEvent('response.failed', { response: failed })
       },
     }

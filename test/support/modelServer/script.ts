@@ -31,8 +31,8 @@ export type AnswerPart =
   | { wait: number | Promise<unknown> }
   /** Milliseconds between the pieces from here on. */
   | { pace: number }
-  /** At the beginning an HTTP status, later an error inside the stream. */
-  | { fail: number; message?: string; retryAfter?: number | string }
+  /** At the beginning an HTTP status, later an error inside the stream. `error` adds to what is said of it. */
+  | { fail: number; message?: string; retryAfter?: number | string; error?: Record<string, unknown> }
   /** Sent with the answer, wherever it stands in it. */
   | { headers: Record<string, string> }
   /** What the answer is said to have cost. Otherwise it is counted. */

@@ -28,12 +28,17 @@ export class AnswerReader {
   /** Calls of which the file is not known yet, with the beginning of their arguments. */
   readonly #begunCalls = new Map<string, { toolName: string; inputText: string }>()
   readonly #reasoningMetadata = new Map<string, ProviderMetadata>()
+  readonly #thinkingAccount: string | undefined
   #reasoningDetails: unknown[] = []
   #hasText = false
   #hasToolCall = false
 
-  constructor({ tools = [], onToolCallBegun }: Pick<GatewayRequest, 'tools' | 'onToolCallBegun'>) {
+  constructor(
+    { tools = [], onToolCallBegun }: Pick<GatewayRequest, 'tools' | 'onToolCallBegun'>,
+    thinkingAccount?: string,
+  ) {
     this.#onToolCallBegun = onToolCallBegun
+    this.#thinkingAccount = thinkingAccount
     this.#toolNames = new Map(tools.map(({ name }) => [toWireToolName(name), name]))
   }
 
@@ -98,7 +103,8 @@ export class AnswerReader {
       this.#reasoningMetadata.set(part.id, metadata)
     }
     if (part.type !== 'reasoning-end') return
-    const metadata = toReasoningMetadata(this.#reasoningMetadata.get(part.id))
+    const owner = this.#thinkingAccount && { chatGpt: { account: this.#thinkingAccount } }
+    const metadata = toReasoningMetadata({ ...this.#reasoningMetadata.get(part.id), ...owner })
     if (metadata) yield { type: 'reasoning-delta', text: '', metadata }
     yield* this.#takeReasoningDetails()
   }

@@ -1,4 +1,5 @@
 import type { AgentModelEvent, EngineLogger, TelemetryService } from '@loomdesk/engine-shared'
+import { isChatGptPlan } from '../config/index.ts'
 import type { GatewayProviderConfig, GatewayRequest } from '../request/index.ts'
 import { type GatewayModelDefaults, GatewayModelAdapter, type GatewayModelSelection } from './modelAdapter.ts'
 import { resolveClient, resolveFactory } from './modules/index.ts'
@@ -57,9 +58,12 @@ export function createGateway(options: GatewayOptions): Gateway {
       estimatedInputTokens: size.inputTokens,
       uncertainTokens: size.uncertainTokens,
     })
+    const { id: providerId } = provider.manifest
+    // A plan's service refuses both.
+    const limits = isChatGptPlan(provider.config) ? { maxTokens: undefined, temperature: undefined } : { maxTokens }
     return {
       module: await provider.open(),
-      request: { ...request, providerId: provider.manifest.id, modelId: model.id, maxTokens },
+      request: { ...request, providerId, modelId: model.id, ...limits },
       size,
       context: { provider: provider.manifest, config: provider.config, model },
       secrets: provider.secrets,

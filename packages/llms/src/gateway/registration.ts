@@ -1,4 +1,5 @@
 import type { ModelInfo, ProviderConfig } from '@loomdesk/engine-shared'
+import { CHATGPT_PLAN } from '../config/index.ts'
 import {
   BUILTIN_PROVIDER_MAP,
   getProviderCollectionSync,
@@ -8,6 +9,7 @@ import {
 import type { GatewayModelDefinition, ProviderManifest } from '../request/index.ts'
 import { cloneManifest, mergeProviderMetadata } from './manifests.ts'
 import {
+  createChatGptPlanProvider,
   createLocalServerProvider,
   type ProviderModuleFactory,
   resolveClient,
@@ -15,7 +17,12 @@ import {
 } from './modules/index.ts'
 import { normalizeProviderId } from './providerId.ts'
 
-const LOCAL_SERVERS = new Set(['ollama', 'lmstudio'])
+/** For built-in providers that share an adapter with others, and are reached in a way of their own. */
+const OWN_FACTORIES = new Map<string, ProviderModuleFactory>([
+  ['ollama', createLocalServerProvider],
+  ['lmstudio', createLocalServerProvider],
+  [CHATGPT_PLAN, createChatGptPlanProvider],
+])
 
 /** What the gateway needs in order to reach a provider. */
 export interface ProviderRegistration {
@@ -29,7 +36,7 @@ export function findBuiltinRegistration(providerId: string): ProviderRegistratio
   const builtin = BUILTIN_PROVIDER_MAP.get(providerId)
   if (!builtin) return undefined
   const { manifest, defaults } = builtin
-  const createProvider = LOCAL_SERVERS.has(providerId) ? createLocalServerProvider : resolveFactory(providerId, builtin)
+  const createProvider = OWN_FACTORIES.get(providerId) ?? resolveFactory(providerId, builtin)
   return { manifest, defaults, createProvider }
 }
 

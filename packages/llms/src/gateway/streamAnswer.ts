@@ -8,6 +8,7 @@ import {
   withTimeout,
 } from '@loomdesk/engine-shared'
 import { streamText, wrapLanguageModel } from 'ai'
+import { markThinkingAccount } from '../config/index.ts'
 import { composeAiSdkProviderOptions, wrapFetchForStickySession } from '../options/index.ts'
 import { buildRequestMessages } from '../reasoning/index.ts'
 import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
@@ -48,7 +49,7 @@ export async function* streamAnswer(prepare: () => Promise<ModelCall>): AsyncGen
   const { request, size, context, logger } = call
   const startedAt = new Date()
   const pricing = pricingInEffect(context.model.metadata, startedAt)
-  const reader = new AnswerReader(request)
+  const reader = new AnswerReader(request, markThinkingAccount(context.config))
   const connection = new AbortController()
   let receivedCharacters = 0
   const reportStop = () => request.onStopped?.(estimateUsage(size, receivedCharacters, pricing))
@@ -118,6 +119,7 @@ function askModel({ module, request, context, secrets }: ModelCall, reader: Answ
         reader.failure ??= error
       })
     },
+    sessionId: typeof request.metadata?.sessionId === 'string' ? request.metadata.sessionId : undefined,
     onReasoningDetails: (details) => reader.addReasoningDetails(details),
   })
   const promptCache = diagnosePromptCache(request, context)

@@ -36,6 +36,10 @@ export const OPENAI_CODEX_OAUTH_CONFIG = {
   get modelEndpoint() {
     return `${getModelHost()}/codex`
   },
+  /** Says how much of the plan is left. */
+  get planUsageEndpoint() {
+    return `${getModelHost()}/wham/usage`
+  },
 }
 
 /** Where the models of a plan are. */

@@ -1,5 +1,6 @@
 export { getValidOpenAICodexCredentials } from './authHandlers.ts'
 export { createOAuthClientCallbacks, type OAuthClientCallbacks } from './clientCallbacks.ts'
+export { OPENAI_CODEX_OAUTH_CONFIG } from './codexConfig.ts'
 export { type CodexDeviceAuth, pollOpenAICodexDeviceAuth, startOpenAICodexDeviceAuth } from './codexDeviceSignIn.ts'
 export { CodexModelListError, listOpenAICodexModels } from './codexModelList.ts'
 export { loginOpenAICodex } from './codexSignIn.ts'

@@ -52,8 +52,10 @@ export function composeAiSdkProviderOptions(
 /** People's own providers are known by their adapter, or by the service behind them, not by their id. */
 function resolveTarget({ providerId, modelId }: GatewayRequest, context: ProviderCallContext): ProviderOptionsTarget {
   const { client } = context.provider
-  if (client === 'anthropic' || client === 'openai') return client
   const target = inferProviderOptionsTarget(context.config.routingProviderId ?? providerId)
+  // It shares OpenAI's adapter, and takes other requests.
+  if (target === 'openai-codex') return target
+  if (client === 'anthropic' || client === 'openai') return client
   // Google Cloud passes Claude's own API on.
   return target === 'vertex' && isAnthropicCompatibleModel({ modelId }) ? 'anthropic' : target
 }
@@ -82,15 +84,16 @@ function keepWhatEndpointsKnow(input: RuleBuildInput): JSONObject {
 
 function buildSessionPatch(request: GatewayRequest, target: ProviderOptionsTarget): SharedV3ProviderOptions {
   const sessionId = request.metadata?.sessionId
-  if (target === 'openai' && typeof sessionId === 'string') {
-    const options = { promptCacheKey: toPromptCacheKey(sessionId) }
-    return { openai: options, [request.providerId]: options }
-  }
+  const cache = typeof sessionId === 'string' ? { promptCacheKey: toPromptCacheKey(sessionId) } : undefined
+  if (target === 'openai' && cache) return { openai: cache, [request.providerId]: cache }
   if (target !== 'openai-codex') return {}
-  const options: JSONObject = {}
-  if (request.fastMode) options.configOverrides = { service_tier: 'fast' }
-  if (request.reasoning?.effort) options.effort = request.reasoning.effort
-  return { 'codex-app-server': options }
+  const program: JSONObject = {}
+  if (request.fastMode) program.configOverrides = { service_tier: 'fast' }
+  if (request.reasoning?.effort) program.effort = request.reasoning.effort
+  return {
+    openai: { ...cache, ...(request.fastMode && { serviceTier: 'priority' }) },
+    'codex-app-server': program,
+  }
 }
 
 /** OpenAI refuses a request with a longer key, and the sessions of sub-agents have long ids. */

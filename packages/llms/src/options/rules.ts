@@ -52,7 +52,8 @@ const openAiCodexRule: ProviderOptionRule = {
     const { providerId, systemPrompt } = request
     const bucketOptions = {
       ...compatibleOptions,
-      instructions: systemPrompt,
+      // A request without any is refused.
+      instructions: systemPrompt || 'Answer the user.',
       store: false,
       strictJsonSchema: false,
       systemMessageMode: 'remove',

@@ -14,6 +14,8 @@ export interface ProviderModule {
 interface ModelHooks {
   /** In place of the provider's. */
   fetch?: typeof fetch
+  /** The conversation that the request belongs to. */
+  sessionId?: string
   /** Takes what a provider says about its reasoning beside the text, and wants to see again. */
   onReasoningDetails?(details: readonly unknown[]): void
 }
