@@ -15,11 +15,15 @@ test('the window opens where it was left, with the settings of last time', async
   const first = await computer.start()
   await first.page!.getByRole('heading', { name: 'LoomDesk' }).waitFor()
   await first.page!.evaluate(() => window.loomDesk?.invoke('config:set', { key: 'language', value: 'es' }))
-  const place = { left: 40, top: 30, width: 900, height: 700 }
+  const place = { left: 40, top: 30, width: 1200, height: 700 }
   await changeWindow(first.page!, place)
   await computer.hasSaved('window-state.json', '"x": 40')
   await changeWindow(first.page!, { windowState: 'maximized' })
   await computer.hasSaved('window-state.json', '"isMaximized": true')
+  await first.page!.keyboard.down('Control')
+  for (let turned = 0; turned < 5; turned++) await first.page!.mouse.wheel(0, -100)
+  await first.page!.keyboard.up('Control')
+  await expect.poll(() => readSize(first.page!)).toEqual([1.5, 1.5])
 
   await first.page!.close()
   expect(await first.ended()).toBe(0)
@@ -27,6 +31,7 @@ test('the window opens where it was left, with the settings of last time', async
   const { page } = await computer.start()
   expect(await page!.evaluate(() => window.loomDesk?.invoke('config:get', { key: 'language' }))).toBe('es')
   expect(await readWindow(page!)).toMatchObject({ windowState: 'maximized' })
+  expect(await readSize(page!)).toEqual([1.5, 1.5])
   await changeWindow(page!, { windowState: 'normal' })
   expect(await readWindow(page!)).toMatchObject(place)
 
@@ -140,6 +145,10 @@ test.skipIf(process.platform === 'win32')(
     expect(await application.ended()).toBe(0)
   },
 )
+
+/** How large the interface is, by its setting and on the screen. */
+const readSize = (page: Page) =>
+  page.evaluate(async () => [await window.loomDesk?.invoke('config:get', { key: 'ui.zoom' }), devicePixelRatio])
 
 interface WindowBounds {
   left?: number

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { clampUiZoom, UI_ZOOM } from '../constants/zoom.ts'
 import { channel, LOCAL, type ChannelArea } from '../contract.ts'
 import { setting, type SettingValues } from '../setting.ts'
 
@@ -54,15 +55,10 @@ export const safeMode = setting('support.safeMode', {
 /** Chosen at the first start, after the system's. */
 export const language = setting('language', { schema: z.enum(['en', 'es']), travels: 'value' })
 
-const [minZoom, maxZoom] = [0.75, 1.5]
-const wrongZoom = `Invalid UI zoom factor: expected a number between ${minZoom} and ${maxZoom}`
+const wrongZoom = `Invalid UI zoom factor: expected a number between ${UI_ZOOM.min} and ${UI_ZOOM.max}`
 
 export const uiZoom = setting('ui.zoom', {
-  schema: z
-    .number(wrongZoom)
-    .min(minZoom, wrongZoom)
-    .max(maxZoom, wrongZoom)
-    .transform((factor) => Math.round(factor * 100) / 100),
+  schema: z.number(wrongZoom).min(UI_ZOOM.min, wrongZoom).max(UI_ZOOM.max, wrongZoom).transform(clampUiZoom),
   default: 1,
 })
 

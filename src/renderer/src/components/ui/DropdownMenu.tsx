@@ -8,6 +8,7 @@ export {
   MenuLabel as DropdownMenuLabel,
   MenuRadioItem as DropdownMenuRadioItem,
   MenuSeparator as DropdownMenuSeparator,
+  MenuSlider as DropdownMenuSlider,
   MenuSub as DropdownMenuSub,
   MenuSubContent as DropdownMenuSubContent,
   MenuSubTrigger as DropdownMenuSubTrigger,

@@ -1,6 +1,14 @@
 import { Check, ChevronLeft, ChevronRight, type LucideIcon } from 'lucide-react'
 import { DropdownMenu } from 'radix-ui'
-import { createContext, useContext, useState, type ComponentProps, type PointerEvent, type ReactNode } from 'react'
+import {
+  createContext,
+  useContext,
+  useRef,
+  useState,
+  type ComponentProps,
+  type PointerEvent,
+  type ReactNode,
+} from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { cn } from './cn.ts'
 import { Icon } from './Icon.tsx'
@@ -89,6 +97,63 @@ export function MenuRadioItem({
     </Menu.RadioItem>
   )
 }
+
+interface MenuSliderProps {
+  icon?: LucideIcon
+  label: string
+  value: number
+  min: number
+  max: number
+  step: number
+  format(value: number): string
+  /** Called once the slider is let go. */
+  onConfirm(value: number): void
+}
+
+/** While it has the focus, the keys that move through the menu move the slider. */
+export function MenuSlider({ icon, label, value, format, onConfirm, ...range }: MenuSliderProps) {
+  const Menu = useContext(MenuFamilyContext)
+  const slider = useRef<HTMLInputElement>(null)
+  const [moved, setMoved] = useState<number>()
+  const shown = moved ?? value
+  const confirm = () => {
+    if (moved !== undefined && moved !== value) onConfirm(moved)
+    setMoved(undefined)
+  }
+  return (
+    <Menu.Item
+      asChild
+      onSelect={(event) => event.preventDefault()}
+      // The entry would take the focus from the slider in it.
+      onPointerMove={(event) => slider.current?.matches(':focus') && event.preventDefault()}
+    >
+      <div role="none" className={rowLook} onFocus={() => slider.current?.focus()}>
+        {icon && <Icon icon={icon} className="opacity-75" />}
+        <input
+          ref={slider}
+          type="range"
+          aria-label={label}
+          aria-valuetext={format(shown)}
+          value={shown}
+          {...range}
+          onChange={({ target }) => setMoved(target.valueAsNumber)}
+          onKeyDown={(event) => sliderKeys.test(event.key) && event.stopPropagation()}
+          onKeyUp={confirm}
+          // Entries of the menu take the focus when the pointer comes by.
+          onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
+          onPointerUp={confirm}
+          onBlur={confirm}
+          className="min-w-0 flex-1 accent-accent outline-none"
+        />
+        <span aria-hidden className="w-11 text-right text-muted tabular-nums">
+          {format(shown)}
+        </span>
+      </div>
+    </Menu.Item>
+  )
+}
+
+const sliderKeys = /^(Arrow(Left|Right|Up|Down)|Home|End)$/
 
 export function MenuLabel({ className, ...rest }: ComponentProps<MenuFamily['Label']>) {
   const Menu = useContext(MenuFamilyContext)

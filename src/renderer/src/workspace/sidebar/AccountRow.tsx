@@ -10,7 +10,9 @@ import {
   StatusMark,
 } from '../../components/ui/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { isRemoteClient } from '../../ipc/index.ts'
 import { useAuth, useOrganizationId } from '../../components/account/index.ts'
+import { ZoomSlider } from '../../components/settings/ZoomSlider.tsx'
 import { CommandItems } from '../../contributions/CommandControls.tsx'
 import { useWindowCommands } from '../../contributions/commands.ts'
 
@@ -41,6 +43,7 @@ export function AccountRow() {
             </>
           )}
           <CommandItems commands={commands} />
+          {!isRemoteClient && <ZoomSlider />}
         </DropdownMenuContent>
       </DropdownMenu>
       {isOffline && <StatusMark tone="warning" icon={CloudOff} label={t('team.errors.offline')} className="mx-2" />}
