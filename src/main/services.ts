@@ -94,7 +94,13 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const { encryption, appDataDir, openExternal, openMore } = host
   const { log } = base
   watchIndexedFolders(watchFolder)
-  const system = await openSystem({ ...base, version, systemLocale, openExternal })
+  const system = await openSystem({
+    ...base,
+    version,
+    systemLocale,
+    openExternal,
+    listProbes: () => listServices().flatMap(({ probes }) => probes ?? []),
+  })
 
   const secrets = createSecretStore({ ...base, encryption })
   const permissions = new PermissionGate({

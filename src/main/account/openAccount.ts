@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { openAccountService } from '@loomdesk/account-service'
 import { LastGoodCopy } from '@loomdesk/engine-shared/db'
+import { localizedText } from '@loomdesk/ipc'
 import {
   type AccountRepair,
   authBaseUrl,
@@ -11,6 +12,7 @@ import {
 import { readActiveOrganization } from '../permissions/index.ts'
 import { createMemorySecretStore, type SecretStore } from '../secrets/index.ts'
 import type { Service, ServiceBase } from '../service/index.ts'
+import type { DoctorProbe } from '../system/index.ts'
 import { type AuthService, createAuthService } from './authService.ts'
 import type { Fetch } from './callAccountsService.ts'
 import { buildAccountHandlers } from './handlers.ts'
@@ -86,8 +88,21 @@ export async function openAccount(needs: Needs) {
     }
   }
 
+  const probe: DoctorProbe = {
+    id: 'auth',
+    look() {
+      const { signedIn, unverified, user, local: isLocal } = auth.status()
+      // The address of the application's own account is a made-up one.
+      if (signedIn && !unverified) return { state: 'ok', detail: isLocal ? '' : (user?.email ?? '') }
+      const detail = signedIn
+        ? localizedText('The account service does not answer', 'doctor.accountUnverified')
+        : localizedText('Nobody is signed in', 'doctor.signedOut')
+      return { state: 'error', detail, action: 'openAccountSettings' }
+    },
+  }
   return {
     auth,
+    probes: [probe],
     /** Reaches the account service, wherever it is. Nothing else reaches the one inside the application. */
     fetch,
     settings: [authBaseUrl, verifyCallbackUrl, resetRedirectUrl],

@@ -7,11 +7,12 @@ import {
   isCoAuthored,
 } from '@loomdesk/ipc/areas/git'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
-import { localizedError } from '@loomdesk/ipc'
+import { localizedError, localizedText } from '@loomdesk/ipc'
 import { moveToTrash } from '../files/index.ts'
 import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import { commandAvailable, type DoctorProbe } from '../system/index.ts'
 import { discardChanges } from './discardChanges.ts'
 import { isWithoutRepository } from './git.ts'
 import { commit, log } from './gitCommit.ts'
@@ -86,7 +87,33 @@ export function openGit({
     settings: [commitAuthorName, commitAuthorEmail, isCoAuthored, coAuthor, commitTemplate],
     channels,
     sessionModule,
+    probes,
     dispose: stopFollowing,
     markWorkspaces: (listed: readonly SessionSummary[]) => states.mark(listed),
   }
 }
+
+const probes: readonly DoctorProbe[] = [
+  {
+    id: 'git',
+    async look() {
+      const { ok, detail } = await commandAvailable('git', ['--version'])
+      if (ok) return { state: 'ok', detail }
+      const isMissing = detail.includes('ENOENT')
+      return {
+        state: 'error',
+        detail: isMissing ? localizedText(detail, 'git.notInstalled') : detail,
+        action: 'installGit',
+      }
+    },
+  },
+  {
+    id: 'git-lfs',
+    async look() {
+      const { ok, detail } = await commandAvailable('git-lfs', ['version'])
+      if (ok) return { state: 'ok', detail }
+      // Few repositories need it.
+      return { state: 'unsupported', detail: localizedText(detail, 'doctor.withoutLfs'), action: 'installGitLfs' }
+    },
+  },
+]

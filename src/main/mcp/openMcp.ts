@@ -18,6 +18,7 @@ import { toEngineLogger } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
+import { describeCount, type DoctorProbe } from '../system/index.ts'
 import { checkChromeHealth } from './chromeDevtoolsHealth.ts'
 import { catalogEntryToMcpConfig, MCP_CATALOG } from './mcpCatalog.ts'
 import { listMcpServers, saveMcpServers } from './savedServers.ts'
@@ -87,9 +88,21 @@ export function openMcp({ secrets: secretStore, openExternal: openUrl, ...needs 
     },
     'mcp:oauthRevoke': ({ serverName }) => revokeMcpServerOAuth(getPlace(), serverName),
   })
+  const probe: DoctorProbe = {
+    id: 'mcp',
+    look() {
+      const servers = resolveMcpServerRegistrations(getPath())
+      const failing = servers.filter((server) => problems.find(server)).map(({ name }) => name)
+      if (failing.length === 0) return { state: 'ok', detail: describeCount(servers.length) }
+      const names = failing.join(', ')
+      const detail = localizedText(`Agents cannot use: ${names}`, 'doctor.failingServers', { names })
+      return { state: 'error', detail, action: 'openMcpSettings' }
+    },
+  }
   return {
     channels,
     sessionModule,
+    probes: [probe],
     // The servers that it lists run unasked, and it may hold their keys.
     guards: () => [{ path: getPath(), isSecret: true }],
   }

@@ -1,3 +1,4 @@
+import { localizedText } from '@loomdesk/ipc'
 import {
   auxiliaryAgent,
   lastModel,
@@ -8,6 +9,7 @@ import {
 } from '@loomdesk/ipc/areas/provider'
 import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
+import { describeCount, type DoctorProbe } from '../system/index.ts'
 import { askOnce, type Question } from './askOnce.ts'
 import { readAuxiliaryModel } from './auxiliaryModel.ts'
 import { CatalogLoader } from './catalogLoader.ts'
@@ -37,6 +39,15 @@ export function openProviders({ secrets, openExternal, onModelsHidden, ...base }
     onSignedIn: (id) => refresher.refreshSavedProvider(id),
   })
   const stopping = new AbortController()
+  const probe: DoctorProbe = {
+    id: 'providers',
+    look() {
+      const count = store.listProviders().length
+      if (count > 0) return { state: 'ok', detail: describeCount(count) }
+      const detail = localizedText('0 configured', 'doctor.noneConfigured')
+      return { state: 'error', detail, action: 'openProviderSettings' }
+    },
+  }
   return {
     store,
     refresher,
@@ -48,6 +59,7 @@ export function openProviders({ secrets, openExternal, onModelsHidden, ...base }
     },
     settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent, modelCatalogUrl],
     channels: buildProviderHandlers({ ...base, providers: store, refresher, catalog, signIn, onModelsHidden }),
+    probes: [probe],
     start() {
       catalog.start()
       void refresher.refreshAllProviders(stopping.signal)

@@ -11,6 +11,7 @@ import type { ProjectRemoval } from '../projects/index.ts'
 import type { openProviders, ProviderStore } from '../providers/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import type { DoctorProbe } from '../system/index.ts'
 
 /**
  * What every service is opened with, besides the other services that it needs. It reads settings, log, time and folders
@@ -71,6 +72,8 @@ export interface Service {
   opens?(projectPath: string, workspaceRoot: string): readonly OpenFolder[]
   /** Says where a call of its tools acts, if that is a web page, to the person who is asked about the call. */
   describePage?: ApprovalNeeds['describePage']
+  /** Tells people who look for the reason of a problem whether it has what it needs. */
+  probes?: readonly DoctorProbe[]
   /** Removes what it keeps for a project that is deleted. The project's sessions have gone by then. */
   projectRemoval?: ProjectRemoval
   /** Begins what neither the window nor the first requests wait for. A failure is logged. */

@@ -1,4 +1,5 @@
-import { endProcessTree, listExecutionEnvironments } from '@loomdesk/engine-core'
+import { endProcessTree, findRipgrep, listExecutionEnvironments } from '@loomdesk/engine-core'
+import { localizedText } from '@loomdesk/ipc'
 import { executionEnvironmentChannels } from '@loomdesk/ipc/areas/executionEnvironment'
 import { contextTiers, modelContextWindow } from '@loomdesk/ipc/areas/provider'
 import { defaultMode, effortPreference } from '@loomdesk/ipc/areas/session'
@@ -6,6 +7,7 @@ import type { ApprovalGate } from '../approvals/index.ts'
 import type { FolderStore } from '../folders/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
+import type { DoctorProbe } from '../system/index.ts'
 import { EnginePort, startEngine } from './engine.ts'
 import { buildSessionHandlers, type SessionHandlerNeeds } from './sessionHandlers.ts'
 import { createSessionManager } from './sessionManager.ts'
@@ -45,6 +47,7 @@ export function openSessions(needs: Needs) {
       ...buildSessionHandlers({ ...needs, sessions: manager }),
       ...serve(executionEnvironmentChannels, { 'executionEnvironment:list': () => listExecutionEnvironments() }),
     },
+    probes,
     /** Call it once, when all who take part in the life of sessions are known. Nothing waits for it but the requests. */
     startEngine(participants: readonly SessionModule[]): void {
       manager.join(participants)
@@ -58,3 +61,22 @@ export function openSessions(needs: Needs) {
     },
   }
 }
+
+const probes: readonly DoctorProbe[] = [
+  {
+    id: 'environment',
+    look() {
+      const available = listExecutionEnvironments().filter(({ status }) => status === 'available')
+      return { state: available.length > 0 ? 'ok' : 'error', detail: available.map(({ label }) => label).join(', ') }
+    },
+  },
+  {
+    id: 'tools',
+    async look() {
+      // Most tools are a part of the application. This one is a program beside it.
+      if (await findRipgrep()) return { state: 'ok', detail: 'ripgrep' }
+      const detail = localizedText('The program that searches files does not run', 'doctor.noSearch')
+      return { state: 'error', detail, action: 'repairToolCatalog' }
+    },
+  },
+]

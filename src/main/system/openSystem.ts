@@ -1,11 +1,14 @@
+import { formatError } from '@loomdesk/engine-shared'
 import { organizationPolicySettings } from '@loomdesk/ipc/areas/organizationPolicy'
 import { language, logLevel, safeMode, systemChannels, uiZoom } from '@loomdesk/ipc/areas/system'
 import { sidebarSections, workspaceSettings } from '@loomdesk/ipc/areas/workspace'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
+import { checkLoopbackPort, type DoctorProbe, runDoctor } from './doctor.ts'
 import { removeLeftovers } from './removeLeftovers.ts'
 import { revealPath } from './revealPath.ts'
+import { probeSafeMode } from './safeMode.ts'
 import { unsupportedUpdater } from './updater.ts'
 
 interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'host'> {
@@ -13,10 +16,12 @@ interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'host'> {
   /** As "es-MX". */
   systemLocale: string
   openExternal(url: string): Promise<void>
+  /** Those of all services. */
+  listProbes(): readonly DoctorProbe[]
 }
 
 /** Tells interfaces what the application and its host can do. */
-export async function openSystem({ config, dataDir, host, version, systemLocale, openExternal }: Needs) {
+export async function openSystem({ config, dataDir, host, version, systemLocale, openExternal, listProbes }: Needs) {
   // The interface speaks the system's language from the first start on.
   if (config.get(language) === undefined) await config.set(language, systemLocale.startsWith('es') ? 'es' : 'en')
   const updater = unsupportedUpdater(version)
@@ -35,6 +40,11 @@ export async function openSystem({ config, dataDir, host, version, systemLocale,
       throw new Error('This system has no folder dialog of its own.')
     },
     'system:safeModeGet': () => config.get(safeMode),
+    async 'system:safeModeSet'(state) {
+      await config.set(safeMode, state)
+      return config.get(safeMode)
+    },
+    'system:doctor': () => runDoctor(listProbes()),
     'system:updateStatus': () => updater.status(),
     'system:checkUpdate': () => updater.check(),
     'system:installUpdate': () => updater.installNow(),
@@ -51,10 +61,26 @@ export async function openSystem({ config, dataDir, host, version, systemLocale,
       },
     },
   }
+  const probes: DoctorProbe[] = [
+    { id: 'runtime', look: () => ({ state: host === 'desktop' ? 'ok' : 'unsupported', detail: host }) },
+    { id: 'safe-mode', look: () => probeSafeMode(config) },
+    {
+      id: 'ports',
+      async look() {
+        try {
+          await checkLoopbackPort()
+          return { state: 'ok', detail: '127.0.0.1' }
+        } catch (error) {
+          return { state: 'error', detail: formatError(error), action: 'checkLoopbackPolicy' }
+        }
+      },
+    },
+  ]
   return {
     settings: [language, uiZoom, logLevel, safeMode, ...workspaceSettings, ...organizationPolicySettings],
     channels,
     sessionModule,
+    probes,
     start: () => removeLeftovers(dataDir),
   }
 }

@@ -1,5 +1,8 @@
+import { formatError } from '@loomdesk/engine-shared'
+import { localizedText } from '@loomdesk/ipc'
 import { safeMode, type SafeModeState } from '@loomdesk/ipc/areas/system'
 import type { ServiceBase } from '../service/index.ts'
+import type { DoctorProbe } from './doctor.ts'
 
 /** Whether safe mode keeps such contributions away from agents. A damaged setting never counts as safe mode being off. */
 export function isSafeModeComponentIsolated(
@@ -11,5 +14,22 @@ export function isSafeModeComponentIsolated(
     return enabled && isolated.includes(component)
   } catch {
     return true
+  }
+}
+
+/** While the setting is damaged, nothing that it could keep away reaches an agent. */
+export function probeSafeMode(config: Pick<ServiceBase['config'], 'get'>): ReturnType<DoctorProbe['look']> {
+  try {
+    const { enabled, isolated } = config.get(safeMode)
+    const detail = enabled
+      ? localizedText(`isolated: ${isolated.join(', ')}`, 'doctor.safeModeOn')
+      : localizedText('off', 'doctor.safeModeOff')
+    return { state: 'ok', detail }
+  } catch (error) {
+    return {
+      state: 'error',
+      detail: localizedText(formatError(error), 'doctor.safeModeDamaged'),
+      action: 'turnOffSafeMode',
+    }
   }
 }

@@ -77,6 +77,39 @@ export interface UpdateStatus {
   error?: string
 }
 
+export type DoctorCheckId =
+  | 'runtime'
+  | 'git'
+  | 'git-lfs'
+  | 'auth'
+  | 'providers'
+  | 'tools'
+  | 'mcp'
+  | 'ports'
+  | 'environment'
+  | 'safe-mode'
+
+/** What helps against a problem. */
+export type DoctorAction =
+  | 'openAccountSettings'
+  | 'openProviderSettings'
+  | 'openMcpSettings'
+  | 'repairToolCatalog'
+  | 'checkLoopbackPolicy'
+  | 'turnOffSafeMode'
+  | 'installGit'
+  | 'installGitLfs'
+
+/** How one thing stands that the application needs. */
+export interface DoctorCheck {
+  id: DoctorCheckId
+  /** What this machine does not have, and what works without it, is "unsupported". */
+  state: 'ok' | 'error' | 'unsupported'
+  /** A few words that may carry a translation. */
+  detail: string
+  action?: DoctorAction
+}
+
 const inWindow = { permission: LOCAL, remote: 'local-only' } as const
 
 export const systemChannels = {
@@ -97,6 +130,10 @@ export const systemChannels = {
     { permission: LOCAL, remote: 'diagnostics:read' },
     z.undefined(),
   ).answers<SafeModeState>(),
+  /** Counts for sessions that start afterwards. Answers what is stored. */
+  'system:safeModeSet': channel(inWindow, SafeModeState).answers<SafeModeState>(),
+  /** Looks at what the application needs, and changes nothing. */
+  'system:doctor': channel({ permission: LOCAL, remote: 'diagnostics:read' }, z.undefined()).answers<DoctorCheck[]>(),
   'system:updateStatus': channel(inWindow, z.undefined()).answers<UpdateStatus>(),
   'system:checkUpdate': channel(inWindow, z.undefined()).answers<UpdateStatus>(),
   'system:installUpdate': channel(inWindow, z.undefined()).answers<void>(),

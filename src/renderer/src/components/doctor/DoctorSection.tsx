@@ -1,0 +1,113 @@
+import type { DoctorAction, DoctorCheck } from '@loomdesk/ipc/areas/system'
+import { useState } from 'react'
+import { useWorkbench } from '../../contributions/workbench.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { invoke, translateMessage } from '../../ipc/index.ts'
+import { onReturn, SharedReading, useStore } from '../../store/index.ts'
+import { DisclosureButton } from '../ui/Collapsible.tsx'
+import { SectionCard } from '../ui/SectionCard.tsx'
+import { Button, InlineError, Skeleton, StatusMark, useAttempt } from '../ui/index.ts'
+
+/** Whoever comes back has perhaps installed what was missing. */
+const reading = new SharedReading({ read: () => invoke('system:doctor'), follow: onReturn })
+
+/** Says what keeps the application from working, and leads to the cure. */
+export function DoctorSection() {
+  const { t } = useTranslation()
+  const { value: checks, error } = useStore(reading)
+  const [isOpen, setOpen] = useState(false)
+  const wrong = checks?.filter(({ state }) => state === 'error') ?? []
+  const others = checks?.filter(({ state }) => state !== 'error') ?? []
+  return (
+    <SectionCard title={t('doctor.title')}>
+      {error !== null && <InlineError onRetry={reading.reload}>{error}</InlineError>}
+      {!checks && error === null && <Skeleton className="my-3 w-2/3" />}
+      {wrong.map((check) => (
+        <Problem key={check.id} {...check} />
+      ))}
+      {checks && (
+        <div>
+          <DisclosureButton isOpen={isOpen} onClick={() => setOpen(!isOpen)}>
+            {wrong.length === 0 ? t('doctor.allFine') : t('doctor.restFine')}
+          </DisclosureButton>
+          {isOpen && (
+            <ul className="flex flex-col gap-1 pt-1 pl-6">
+              {others.map((check) => (
+                <FineCheck key={check.id} {...check} />
+              ))}
+            </ul>
+          )}
+        </div>
+      )}
+    </SectionCard>
+  )
+}
+
+function Problem({ id, detail, action }: DoctorCheck) {
+  const { t } = useTranslation()
+  return (
+    <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
+      <div className="flex min-w-0 grow basis-60 items-start gap-2">
+        <StatusMark tone="error" label={t('doctor.wrong')} className="mt-0.5" />
+        <div className="min-w-0">
+          <div className="font-medium">{t(`doctor.checks.${id}`)}</div>
+          <div className="text-secondary text-pretty wrap-anywhere text-muted">{translateMessage(detail)}</div>
+        </div>
+      </div>
+      {action && <Cure action={action} />}
+    </div>
+  )
+}
+
+function FineCheck({ id, state, detail, action }: DoctorCheck) {
+  const { t } = useTranslation()
+  return (
+    <li className="flex flex-wrap items-center gap-x-2 gap-y-1">
+      <StatusMark
+        tone={state === 'ok' ? 'success' : 'neutral'}
+        label={t(state === 'ok' ? 'doctor.fine' : 'doctor.absent')}
+      />
+      {t(`doctor.checks.${id}`)}
+      <span className="min-w-0 grow text-secondary wrap-anywhere text-muted">{translateMessage(detail)}</span>
+      {action && <Cure action={action} />}
+    </li>
+  )
+}
+
+const sections = {
+  openAccountSettings: 'account',
+  openProviderSettings: 'providers',
+  openMcpSettings: 'mcp',
+} as const
+
+const pages = {
+  installGit: 'https://git-scm.com/downloads',
+  installGitLfs: 'https://git-lfs.com',
+} as const
+
+/** One press leads to it. Where no press can help, it says what does. */
+function Cure({ action }: { action: DoctorAction }) {
+  const { t } = useTranslation()
+  const { openView } = useWorkbench()
+  const { isBusy, error, attempt } = useAttempt()
+  const label = t(`doctor.cures.${action}`)
+  if (action === 'repairToolCatalog' || action === 'checkLoopbackPolicy') {
+    return <p className="basis-full pl-6 text-secondary text-pretty">{label}</p>
+  }
+  const apply = async () => {
+    if (action in sections) openView('settings', { section: sections[action as keyof typeof sections] })
+    else if (action in pages) await invoke('system:openExternal', { url: pages[action as keyof typeof pages] })
+    else {
+      await invoke('system:safeModeSet', { enabled: false, isolated: [] })
+      await reading.reload()
+    }
+  }
+  return (
+    <>
+      <Button size="sm" variant="secondary" disabled={isBusy} onClick={() => void attempt(apply)}>
+        {label}
+      </Button>
+      {error && <InlineError className="basis-full">{error}</InlineError>}
+    </>
+  )
+}

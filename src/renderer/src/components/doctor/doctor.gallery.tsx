@@ -1,0 +1,22 @@
+import type { DoctorCheck } from '@loomdesk/ipc/areas/system'
+import type { Gallery } from '../../gallery/gallery.ts'
+import { DoctorSection } from './DoctorSection.tsx'
+
+const checks: DoctorCheck[] = [
+  { id: 'git', state: 'error', detail: 'spawn git ENOENT ⟦i18n:git.notInstalled⟧', action: 'installGit' },
+  {
+    id: 'providers',
+    state: 'error',
+    detail: '0 configured ⟦i18n:doctor.noneConfigured⟧',
+    action: 'openProviderSettings',
+  },
+  { id: 'ports', state: 'error', detail: 'listen EPERM 127.0.0.1', action: 'checkLoopbackPolicy' },
+  { id: 'git-lfs', state: 'unsupported', detail: 'ENOENT ⟦i18n:doctor.withoutLfs⟧', action: 'installGitLfs' },
+  { id: 'runtime', state: 'ok', detail: 'desktop' },
+]
+
+export default {
+  title: 'Set-up',
+  examples: { Problems: <DoctorSection /> },
+  answers: { 'system:doctor': checks },
+} satisfies Gallery

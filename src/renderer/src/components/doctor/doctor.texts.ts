@@ -1,0 +1,96 @@
+const en = {
+  doctor: {
+    title: 'Set-up',
+    command: 'Check the set-up',
+    allFine: 'Everything is in order',
+    restFine: 'All else is in order',
+    wrong: 'Needs attention',
+    fine: 'Ready',
+    absent: 'Not available here',
+    checks: {
+      runtime: 'Application',
+      git: 'Git',
+      'git-lfs': 'Git LFS',
+      auth: 'Account',
+      providers: 'Model providers',
+      tools: 'Tools of agents',
+      mcp: 'MCP servers',
+      ports: 'Local ports',
+      environment: 'Where agents work',
+      'safe-mode': 'Safe mode',
+    },
+    cures: {
+      openAccountSettings: 'Open account settings',
+      openProviderSettings: 'Open provider settings',
+      openMcpSettings: 'Show the servers',
+      repairToolCatalog: 'Install LoomDesk anew to bring it back.',
+      checkLoopbackPolicy: 'Let LoomDesk open ports on 127.0.0.1 in the firewall or security program of this computer.',
+      turnOffSafeMode: 'Turn safe mode off',
+      installGit: 'Get Git',
+      installGitLfs: 'Get Git LFS',
+    },
+    configured: 'Set up: {{count}}',
+    noneConfigured: 'Agents need a model, and none is set up.',
+    withoutLfs: 'Only repositories with large files need it.',
+    accountUnverified: 'The account service does not answer.',
+    signedOut: 'Nobody is signed in.',
+    failingServers: 'Agents cannot use {{names}}.',
+    noSearch: 'The program that searches files does not run.',
+    safeModeOn: 'On',
+    safeModeOff: 'Off',
+    safeModeDamaged: 'Its setting is damaged. Until it is written anew, agents get nothing that a project brings.',
+  },
+}
+
+const es: typeof en = {
+  doctor: {
+    title: 'Instalación',
+    command: 'Comprobar la instalación',
+    allFine: 'Todo está en orden',
+    restFine: 'Lo demás está en orden',
+    wrong: 'Requiere atención',
+    fine: 'Listo',
+    absent: 'No disponible aquí',
+    checks: {
+      runtime: 'Aplicación',
+      git: 'Git',
+      'git-lfs': 'Git LFS',
+      auth: 'Cuenta',
+      providers: 'Proveedores de modelos',
+      tools: 'Herramientas de los agentes',
+      mcp: 'Servidores MCP',
+      ports: 'Puertos locales',
+      environment: 'Dónde trabajan los agentes',
+      'safe-mode': 'Modo seguro',
+    },
+    cures: {
+      openAccountSettings: 'Abrir los ajustes de la cuenta',
+      openProviderSettings: 'Abrir los ajustes de proveedores',
+      openMcpSettings: 'Ver los servidores',
+      repairToolCatalog: 'Vuelve a instalar LoomDesk para recuperarlo.',
+      checkLoopbackPolicy:
+        'Permite que LoomDesk abra puertos en 127.0.0.1 en el cortafuegos o el programa de seguridad de este equipo.',
+      turnOffSafeMode: 'Desactivar el modo seguro',
+      installGit: 'Obtener Git',
+      installGitLfs: 'Obtener Git LFS',
+    },
+    configured: 'Configurados: {{count}}',
+    noneConfigured: 'Los agentes necesitan un modelo y no hay ninguno configurado.',
+    withoutLfs: 'Solo lo necesitan los repositorios con archivos grandes.',
+    accountUnverified: 'El servicio de cuentas no responde.',
+    signedOut: 'Nadie ha iniciado sesión.',
+    failingServers: 'Los agentes no pueden usar {{names}}.',
+    noSearch: 'El programa que busca en los archivos no funciona.',
+    safeModeOn: 'Activado',
+    safeModeOff: 'Desactivado',
+    safeModeDamaged:
+      'Su ajuste está dañado. Hasta que se escriba de nuevo, los agentes no reciben nada que traiga un proyecto.',
+  },
+}
+
+export default { en, es }
+
+type DoctorTexts = typeof en
+declare module '../../i18n/index.ts' {
+  interface Texts extends DoctorTexts {}
+}
