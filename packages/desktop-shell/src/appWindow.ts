@@ -136,7 +136,12 @@ export class AppWindow implements ShellWindow {
     this.#bridge.sendPicture(picture)
   }
   ask(question: ShellQuestion): Promise<boolean> {
-    return askInWindow(question, this.#place.bounds, { ...this.#needs, zoom: this.#zoom.factor })
+    return askInWindow(question, {
+      server: this.#needs.server,
+      startBrowser: async () => this.#needs.browser,
+      findSurroundings: async () => this.#place.bounds,
+      zoom: this.#zoom.factor,
+    })
   }
   on(event: 'closed' | 'unresponsive' | 'bounds-changed', listener: () => void): () => void {
     return this.#subscribe(event, listener)

@@ -16,7 +16,7 @@ interface Needs {
 }
 
 /** What pages are to see as if they stood in the window itself. */
-interface WindowTraits {
+export interface WindowTraits {
   userAgent: string
   /** How many pixels of the screen a pixel of the window measures. */
   density: number

@@ -21,7 +21,7 @@ test('of launches that come together one runs, and learns once of each other', a
   expect(running).toHaveLength(1)
 
   const heard: (readonly string[])[] = []
-  running[0]?.onLaunch((launchArguments) => void heard.push(launchArguments))
+  running[0]?.onLaunch(async (launchArguments) => void heard.push(launchArguments))
   expect(await becomeInstance(folder, ['late'])).toBeUndefined()
   const others = launches.filter((_, index) => !instances[index]).map((name) => [name, '--say="hi there"'])
   expect(new Set(heard)).toEqual(new Set([...others, ['late']]))
@@ -40,9 +40,22 @@ test('a launch while the application closes waits and starts anew', async () => 
   ;(await second)?.release()
 })
 
+test('a launch that the application cannot show a window for starts anew when that has ended', async () => {
+  const first = await becomeInstance(folder, [])
+  first?.onLaunch(async () => {
+    first.retire()
+    first.release()
+    throw new Error('There is no screen any more.')
+  })
+  const second = await becomeInstance(folder, [])
+  expect(second).toBeDefined()
+  second?.retire()
+  second?.release()
+})
+
 test.skipIf(process.platform === 'win32')('a launch that breaks off does no harm', async () => {
   const running = await becomeInstance(folder, [])
-  const heard = vi.fn<() => void>()
+  const heard = vi.fn<() => Promise<void>>()
   running?.onLaunch(heard)
   const launch = connect(join(folder, 'instance', 'socket')).end('["--half an arg')
   expect(await text(launch)).toBe('')

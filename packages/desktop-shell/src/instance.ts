@@ -8,11 +8,14 @@ import { text } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { lockFile } from './fileLock.ts'
 
-type LaunchListener = (launchArguments: readonly string[]) => void
+type LaunchListener = (launchArguments: readonly string[]) => Promise<void>
 
 /** The right to be the one application that runs on a folder. It ends with the process, however that ends. */
 export interface Instance {
-  /** Called with the launch arguments of every later launch, also of those that came before this call. */
+  /**
+   * Called with the launch arguments of every later launch, also of those that came before this call. One that the listener
+   * rejects waits until the right is released.
+   */
   onLaunch(listener: LaunchListener): void
   /** Takes no more launches. Those that come now wait, and start anew once the right is released. */
   retire(): void
@@ -59,13 +62,18 @@ function privately(address: string): string {
 
 async function listen(address: string, lock: { close(): void }): Promise<Instance> {
   const early: string[][] = []
-  let listener: LaunchListener = (launchArguments) => void early.push([...launchArguments])
+  let listener: LaunchListener = async (launchArguments) => void early.push([...launchArguments])
   const server = createServer({ allowHalfOpen: true }, async (socket) => {
     socket.on('error', () => {})
     // Read to its end, a socket would be destroyed before it could answer.
     const launch = await text(socket.iterator({ destroyOnReturn: false })).then(parseLaunch, () => undefined)
-    socket.end(launch ? 'taken' : '')
-    if (launch) listener(launch)
+    const isTaken =
+      launch !== undefined &&
+      (await listener(launch).then(
+        () => true,
+        () => false,
+      ))
+    socket.end(isTaken ? 'taken' : '')
   })
   // Whoever has the lock may clear away what the last one left.
   if (process.platform !== 'win32') rmSync(address, { force: true })
@@ -74,7 +82,8 @@ async function listen(address: string, lock: { close(): void }): Promise<Instanc
   return {
     onLaunch(next) {
       listener = next
-      for (const launchArguments of early.splice(0)) next(launchArguments)
+      // Those have been told that they are taken.
+      for (const launchArguments of early.splice(0)) next(launchArguments).catch(() => {})
     },
     retire: () => void server.close(),
     release: () => lock.close(),

@@ -6,16 +6,26 @@ import type { Rectangle, ShellQuestion } from './shell.ts'
 const [cssWidth, cssHeight] = [460, 190]
 const path = '/question'
 
-/** Asks in a small window in the middle of another. Closing it refuses. */
-export async function askInWindow(
-  question: ShellQuestion,
-  around: Rectangle,
-  { browser, server, zoom }: { browser: BrowserProcess; server: PageServer; zoom: number },
-): Promise<boolean> {
-  const { devTools } = browser
+/** The address of a question. A browser that starts with it shows nothing else. */
+export const questionUrl = pageOrigin + path
+
+interface QuestionNeeds {
+  server: PageServer
+  /** Called once the question can be shown. */
+  startBrowser(): Promise<BrowserProcess>
+  /** Answers what the question is to stand in the middle of. */
+  findSurroundings(): Promise<Rectangle>
+  zoom: number
+}
+
+/** Asks in a small window of its own. Closing it refuses. */
+export async function askInWindow(question: ShellQuestion, needs: QuestionNeeds): Promise<boolean> {
+  const { server, startBrowser, findSurroundings, zoom } = needs
   const stopServing = server.serveDocument(path, describe(question))
   try {
-    const { targetId, sessionId } = await browser.open(pageOrigin + path)
+    const browser = await startBrowser()
+    const { devTools } = browser
+    const { targetId, sessionId } = await browser.open(questionUrl)
     const { promise: answered, resolve } = Promise.withResolvers<boolean>()
     void browser.ended.then(() => resolve(false))
     const stopListening = devTools.listen(({ method, params, sessionId: from }) => {
@@ -25,6 +35,7 @@ export async function askInWindow(
     })
     try {
       const { windowId } = await devTools.send<{ windowId: number }>('Browser.getWindowForTarget', { targetId })
+      const around = await findSurroundings()
       const [width, height] = [Math.round(cssWidth * zoom), Math.round(cssHeight * zoom)]
       const left = Math.round(around.x + (around.width - width) / 2)
       const top = Math.round(around.y + (around.height - height) / 2)

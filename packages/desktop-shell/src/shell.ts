@@ -39,11 +39,21 @@ export interface DesktopShell {
   readonly clipboard: SystemClipboard
   readonly views: EmbeddedViews
 
-  /** Called with the launch arguments of every later launch, also of those that came before this call. */
-  onSecondInstance(listener: (launchArguments: readonly string[]) => void): void
+  /**
+   * Called with the launch arguments of every later launch, also of those that came before this call. One that the listener
+   * rejects waits for the end of this application and then starts anew.
+   */
+  onSecondInstance(listener: (launchArguments: readonly string[]) => Promise<void>): void
   displays(): Promise<readonly Rectangle[]>
   /** Opens the application's one window; again after it was closed, and then at the address that its page had last. */
   openWindow(options: WindowOptions): Promise<ShellWindow>
+  /** Asks in the middle of the screen while there is no window. See `ShellWindow.ask`. */
+  ask(question: ShellQuestion): Promise<boolean>
+  /** Whether there is still a screen to open a window on. The person may have logged out. */
+  hasScreen(): Promise<boolean>
+  /** Puts an icon where the desktop shows those of programs without a window. Rejects where none can ever be shown. */
+  openTray(options: TrayOptions): Promise<Tray>
+  readonly loginItem: LoginItem
   /** Opens a web address in the default browser. Rejects anything but `http:` and `https:`, and when it cannot open. */
   openExternal(url: string): Promise<void>
   /** The application is about to end. Later launches wait for that and then start anew. */
@@ -132,6 +142,44 @@ export interface ShellQuestion {
   refuse: string
   /** The answer that Enter gives. Accepting, if there is none. */
   preselected?: 'accept' | 'refuse'
+}
+
+export interface TrayOptions {
+  /** The application's name. */
+  title: string
+  /** The path of a PNG file. */
+  icon: string
+  menu: readonly TrayItem[]
+  /** The person has pressed the icon itself. */
+  onClick(): void
+  /** The icon has been out of sight for a while, and nothing says that it comes back. */
+  onLost(): void
+}
+
+export type TrayItem = 'separator' | { label: string; onClick(): void }
+
+export interface Tray {
+  /** Whether the person can see it at this moment. */
+  isVisible(): Promise<boolean>
+  setMenu(menu: readonly TrayItem[]): void
+  /** Shows a notification of the desktop's. Rejects where there are none. */
+  notify(notification: ShellNotification): Promise<void>
+  close(): void
+}
+
+export interface ShellNotification {
+  title: string
+  body: string
+  /** The person has pressed it. Not every desktop tells. */
+  onClick?(): void
+}
+
+/** Starts the application when the person logs in. */
+export interface LoginItem {
+  /** What the system says: people switch it off there, too. */
+  isOn(): Promise<boolean>
+  /** Takes the program to start with its arguments, or nothing to start none. */
+  set(command: readonly string[] | undefined): Promise<void>
 }
 
 export interface PageGone {

@@ -1,11 +1,11 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { mkdirSync, readFileSync, readlinkSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, readFileSync, readlinkSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium, type Browser, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
-import { pageUrl } from './address.ts'
+import { pageOrigin, pageUrl } from './address.ts'
 import type { AppWindow } from './appWindow.ts'
 import type { DesktopShell, ShellWindow, WindowOptions } from './index.ts'
 import { startShell } from './index.ts'
@@ -304,4 +304,24 @@ test('after the browser has died, the window opens again at the same address, in
   window.setZoom(1.5)
   window.setZoom(0.85)
   await expect.poll(readSize).toBeCloseTo(0.85)
+})
+
+test('no browser stays when the window has closed; it comes back for a question, and for the next window', async () => {
+  const lock = join(folder, 'data', 'browser', 'SingletonLock')
+  const closeWindow = async () => {
+    window.close()
+    await expect.poll(() => lstatSync(lock, { throwIfNoEntry: false })).toBeUndefined()
+  }
+  await closeWindow()
+  const accepted = shell.ask({ title: 'Quit?', message: 'An agent works.', accept: 'Quit', refuse: 'Cancel' })
+  tester = await vi.waitFor(connect, { timeout: 60_000 })
+  const listPages = () => tester.contexts().flatMap((context) => context.pages())
+  await expect.poll(() => listPages().map((each) => each.url())).toEqual([`${pageOrigin}/question`])
+  const clicked = listPages()[0]!.getByRole('button', { name: 'Quit' }).click()
+  clicked.catch(() => {})
+  expect(await accepted).toBe(true)
+
+  window = await shell.openWindow(windowOptions)
+  tester = await connect()
+  expect(await findPage().evaluate(() => location.hash)).toBe('#here')
 })

@@ -4,18 +4,24 @@ import { pageUrl } from './address.ts'
 import { AppWindow } from './appWindow.ts'
 import { BrowserProcess } from './browserProcess.ts'
 import { createMemoryClipboard, desktopClipboard } from './clipboard.ts'
-import { EmbeddedBrowsers } from './embeddedViews.ts'
+import { hasDisplay } from './display.ts'
+import { EmbeddedBrowsers, type WindowTraits } from './embeddedViews.ts'
 import { createEncryptionService } from './encryption.ts'
 import { systemKeyHolder } from './keyHolders.ts'
 import type { Launch } from './launchShell.ts'
+import { loginItem } from './loginItem.ts'
 import { openExternal } from './openExternal.ts'
+import { askInWindow, questionUrl } from './question.ts'
 import type {
   DesktopShell,
   EncryptionService,
   Rectangle,
   ShellOptions,
+  ShellQuestion,
   ShellWindow,
   SystemClipboard,
+  Tray,
+  TrayOptions,
   WindowOptions,
 } from './shell.ts'
 
@@ -33,10 +39,17 @@ class Shell implements DesktopShell {
   readonly encryption: EncryptionService
   readonly clipboard: SystemClipboard
   readonly views: EmbeddedBrowsers
+  readonly loginItem = loginItem
   readonly #launch: Launch
   readonly #log: ShellOptions['log']
   #browser: Promise<BrowserProcess> | undefined
   #window: AppWindow | undefined
+  /** Windows that are open or about to open. */
+  #windowCount = 0
+  /** Resolves when the browser of the last windows has ended. */
+  #ending: Promise<void> | undefined
+  /** As the last window had them. */
+  #traits: WindowTraits | undefined
 
   constructor(launch: Launch, { version, log }: ShellOptions) {
     this.appDataDir = launch.appDataDir
@@ -62,7 +75,7 @@ class Shell implements DesktopShell {
     this.#browser.catch(() => {})
   }
 
-  onSecondInstance(listener: (launchArguments: readonly string[]) => void): void {
+  onSecondInstance(listener: (launchArguments: readonly string[]) => Promise<void>): void {
     this.#launch.instance.onLaunch(listener)
   }
 
@@ -73,15 +86,49 @@ class Shell implements DesktopShell {
 
   async openWindow(options: WindowOptions): Promise<ShellWindow> {
     if (this.#window && !this.#window.isDestroyed()) throw new Error('The window is already open.')
-    const browser = await this.#runningBrowser()
-    const address = this.#pageAddress
-    const target = await browser.open(address)
-    const { server } = this.#launch
-    const needs = { browser, server, target, address, log: this.#log, openExternal }
-    const window = await AppWindow.open(options, needs)
-    this.#window = window
-    window.on('closed', () => server.withdraw())
-    return window
+    this.#windowCount++
+    try {
+      const browser = await this.#runningBrowser()
+      const address = this.#pageAddress
+      const target = await browser.open(address)
+      const { server } = this.#launch
+      const needs = { browser, server, target, address, log: this.#log, openExternal }
+      const window = await AppWindow.open(options, needs)
+      this.#window = window
+      window.on('closed', () => {
+        server.withdraw()
+        this.#leaveBrowser()
+      })
+      return window
+    } catch (error) {
+      this.#leaveBrowser()
+      throw error
+    }
+  }
+
+  async ask(question: ShellQuestion): Promise<boolean> {
+    this.#windowCount++
+    try {
+      return await askInWindow(question, {
+        server: this.#launch.server,
+        startBrowser: () => this.#runningBrowser(questionUrl),
+        findSurroundings: async () => (await this.displays())[0]!,
+        zoom: 1,
+      })
+    } finally {
+      this.#leaveBrowser()
+    }
+  }
+
+  async hasScreen(): Promise<boolean> {
+    return this.#launch.options.headless || (await hasDisplay())
+  }
+
+  async openTray(options: TrayOptions): Promise<Tray> {
+    // Agents still open pages when there is no window whose traits those could have.
+    void this.#describeWindow().catch(() => {})
+    const { openTray } = await import('./tray.ts')
+    return openTray(options, this.#launch.options)
   }
 
   openExternal(url: string): Promise<void> {
@@ -112,26 +159,35 @@ class Shell implements DesktopShell {
     }
   }
 
-  async #describeWindow() {
+  async #describeWindow(): Promise<WindowTraits> {
+    if (this.#windowCount === 0 && this.#traits) return this.#traits
     const { devTools } = await this.#runningBrowser()
     const { userAgent } = await devTools.send<{ userAgent: string }>('Browser.getVersion')
     const densities = (await this.#listScreens()).map(({ devicePixelRatio }) => devicePixelRatio)
     // Tests run a window that nobody sees, and sites treat those who say so differently.
-    return { userAgent: userAgent.replace('Headless', ''), density: Math.max(1, ...densities) }
+    this.#traits = { userAgent: userAgent.replace('Headless', ''), density: Math.max(1, ...densities) }
+    return this.#traits
   }
 
   get #pageAddress(): string {
     return this.#window?.address ?? pageUrl
   }
 
-  #runningBrowser(): Promise<BrowserProcess> {
-    return (this.#browser ??= this.#startBrowser())
+  /** The browser ends with its last window, and starts again with the next. */
+  async #runningBrowser(address = this.#pageAddress): Promise<BrowserProcess> {
+    await this.#ending
+    return (this.#browser ??= this.#startBrowser(address))
   }
 
-  /** The browser ends with its last window, and starts again with the next. */
-  #startBrowser(): Promise<BrowserProcess> {
+  #startBrowser(address: string): Promise<BrowserProcess> {
     this.#window?.rememberPlace()
-    return this.#followBrowser(BrowserProcess.start(this.#launch.browserOptions, this.#pageAddress))
+    return this.#followBrowser(BrowserProcess.start(this.#launch.browserOptions, address))
+  }
+
+  #leaveBrowser(): void {
+    if (--this.#windowCount > 0) return
+    // Some would stay without a window.
+    this.#ending = this.#browser?.then((browser) => browser.end()).catch(() => {})
   }
 
   async #followBrowser(starting: Promise<BrowserProcess>): Promise<BrowserProcess> {
