@@ -87,11 +87,17 @@ function readText(path: string): string {
   return readFileSync(path, 'utf8').replace(/[\r\n]+$/, '')
 }
 
+/** Where the third byte of a file's mode stands in an index: 26 bytes into its entry, behind a header of 12. */
+const MODE_AT = (12 + 26) % 8
+
 /** Looks for the mode 160000 anywhere in an index, and for the sign that a part of it lies in another file. */
 function namesRepositories(index: string): boolean {
   if (!statSync(index, { throwIfNoEntry: false })?.isFile()) return false
   const content = readFileSync(index)
+  // Up to version 3, each entry begins at a multiple of 8, counted from the header. The numbers of files look like modes, too.
+  const isAligned = content.length > 8 && content.readUInt32BE(4) < 4
   for (let at = content.indexOf(0xe0); at !== -1; at = content.indexOf(0xe0, at + 1)) {
+    if (isAligned && at % 8 !== MODE_AT) continue
     if (content[at + 1] === 0 && content[at - 1] === 0 && content[at - 2] === 0) return true
   }
   return content.includes('link\0\0')
