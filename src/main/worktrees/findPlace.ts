@@ -35,10 +35,11 @@ export async function requirePlace(folder: string): Promise<Place> {
 }
 
 async function readPlace(folder: string): Promise<Place> {
-  const ask = async (...args: string[]) => (await runGit(folder, args)).stdout.split(/\r?\n/)
-  const [checkout = '', prefix = ''] = await ask('rev-parse', '--show-toplevel', '--show-prefix')
-  await ask('rev-parse', '--verify', '--quiet', 'HEAD:./')
-  return { checkout: resolve(checkout), prefix: prefix.replace(/\/$/, ''), branch: await readBranch(folder) }
+  // One question instead of three: plans with many tasks ask it all the time.
+  const args = ['rev-parse', '--show-toplevel', '--show-prefix', 'HEAD:./', '--symbolic-full-name', 'HEAD']
+  const [checkout = '', prefix = '', , head = ''] = (await runGit(folder, args)).stdout.split(/\r?\n/)
+  const [, branch] = /^refs\/heads\/(.+)/.exec(head) ?? []
+  return { checkout: resolve(checkout), prefix: prefix.replace(/\/$/, ''), branch }
 }
 
 /** Git says no to everything there, or is not installed. */

@@ -7,6 +7,7 @@ import { localizedText } from '@loomdesk/ipc'
 import { gitService, splitList } from '../git/index.ts'
 import { findOverwritten } from './findOverwritten.ts'
 import { readBranch, unlessRefused } from './findPlace.ts'
+import { SNAPSHOT_MESSAGE } from './findWork.ts'
 import { captureCheckout, commitSnapshot, type Snapshot, withTemporaryFolder } from './takeSnapshot.ts'
 import { readCopyNote, writeCopyNote } from './copyNotes.ts'
 import { listConflicts } from './worktreeManager.ts'
@@ -43,9 +44,9 @@ const PAUSE_MS = 200
  * committed or told git to ignore stays as it is.
  */
 export async function integrateCopy(request: Request): Promise<Integration> {
-  const unsolved = await listUnsolved(request.copy)
+  const { copy } = request
+  const [unsolved, inside] = await Promise.all([listUnsolved(copy), listChangedSubmodules(copy.worktreePath)])
   if (unsolved.length > 0) return { status: 'conflict', reason: describeConflict(unsolved) }
-  const inside = await listChangedSubmodules(request.copy.worktreePath)
   if (inside.length > 0) {
     const reason = `You have changes within submodules, which would be lost. Commit them there: ${inside.join(', ')}`
     return { status: 'conflict', reason }
@@ -66,27 +67,34 @@ export async function integrateCopy(request: Request): Promise<Integration> {
 
 async function integrate(request: Request): Promise<Integration> {
   const { checkout, copy, title, author } = request
-  const [own, done] = await Promise.all([captureCheckout(checkout), captureCheckout(copy.worktreePath)])
-  const taken = await findTaken(checkout, copy)
+  const [own, done, taken] = await Promise.all([
+    captureCheckout(checkout),
+    captureCheckout(copy.worktreePath),
+    findTaken(checkout, copy),
+  ])
   if (taken?.tree === done.tree) return { status: 'integrated', commit: taken.commit }
   const start = taken
     ? await commitTree(checkout, taken.tree, taken.commit)
-    : await readCopyNote(checkout, copy.branch, 'base')
+    : await findBase(checkout, copy, own.head, done.head)
   const { isClean, tree, files } = await merge(checkout, start, own.tree, done.tree)
   if (!isClean) return handBack(checkout, copy, { own, done, tree, files })
 
-  const changes = await listChanged(checkout, own.tree, tree)
+  const [changes, inTheWay, uncommitted] = await Promise.all([
+    listChanged(checkout, own.tree, tree),
+    findOverwritten(checkout, { source: tree, tree, current: own.tree }),
+    listUncommitted(checkout, own),
+  ])
   if (changes.length === 0) return { status: 'integrated' }
-  const inTheWay = await findOverwritten(checkout, { source: tree, tree, current: own.tree })
   if (inTheWay.length > 0) {
     const reason = `The user has files that git ignores where you have made some: ${inTheWay.join(', ')}. Leave them out, or give yours other names.`
     return { status: 'conflict', reason }
   }
-  if (touches(changes, await listUncommitted(checkout, own))) {
+  if (touches(changes, uncommitted)) {
     await changeFiles(checkout, own.tree, tree)
     return { status: 'integrated' }
   }
-  const commit = await makeCommit(checkout, { head: own.head, changes, title, author })
+  const whole = uncommitted.length === 0 ? tree : await addChanges(checkout, own.head, changes)
+  const commit = await makeCommit(checkout, { head: own.head, tree: whole, title, author })
   // After a crash, this tells that the commit has been taken in.
   await writeCopyNote(checkout, copy.branch, 'taken', `${commit} ${done.tree}`)
   const guards = ['--ff-only', '--no-autostash', '--no-overwrite-ignore', '--no-squash', '--no-verify-signatures']
@@ -94,13 +102,28 @@ async function integrate(request: Request): Promise<Integration> {
   return { status: 'integrated', commit }
 }
 
+/** The commit from which the copy began. */
+async function findBase(checkout: string, { branch }: TaskCopy, own: string, done: string): Promise<string> {
+  const base = await readCopyNote(checkout, branch, 'base')
+  if (base !== undefined) return base
+  // The notes go with the branch, which an agent may have renamed. The snapshot is still there, if one was needed.
+  const snapshots = ['rev-list', '--max-count=1', `--grep=^${SNAPSHOT_MESSAGE}$`, done, '--not', own]
+  const snapshot = (await runGit(checkout, snapshots)).stdout.trim()
+  return snapshot || (await runGit(checkout, ['merge-base', own, done])).stdout.trim()
+}
+
 /** What keeps a commit from being made now, for people. */
 async function findHindrance(checkout: string): Promise<string | undefined> {
-  if ((await gitService.isMerging(checkout)) || (await listConflicts(checkout)).length > 0) {
+  const [isMerging, conflicts, branch] = await Promise.all([
+    gitService.isMerging(checkout),
+    listConflicts(checkout),
+    readBranch(checkout),
+  ])
+  if (isMerging || conflicts.length > 0) {
     const message = `A merge is already under way at ${checkout}. Finish or abort it before integrating.`
     return localizedText(message, 'worktree.merging', { path: checkout })
   }
-  if ((await readBranch(checkout)) !== undefined) return undefined
+  if (branch !== undefined) return undefined
   const message = `Worktree at ${checkout} is not on a branch (detached HEAD).`
   return localizedText(message, 'worktree.detached', { path: checkout })
 }
@@ -125,9 +148,8 @@ interface Merge {
 }
 
 /** Merges two states of all files, without touching any. */
-async function merge(checkout: string, start: string | undefined, own: string, done: string): Promise<Merge> {
-  if (start === undefined) throw new Error('Nobody knows from which commit the copy began.')
-  const sides = [await commitTree(checkout, own, start), await commitTree(checkout, done, start)]
+async function merge(checkout: string, start: string, own: string, done: string): Promise<Merge> {
+  const sides = await Promise.all([own, done].map((tree) => commitTree(checkout, tree, start)))
   const args = ['merge-tree', '--write-tree', '--stdin', '--name-only', '--no-messages']
   const { stdout } = await runGit(checkout, args, { input: `${sides.join(' ')}\n`, settings: snapshotSettings })
   const [isClean, tree = '', ...files] = stdout.split('\0')
@@ -193,15 +215,8 @@ function changeFiles(checkout: string, from: string, to: string): Promise<void> 
   })
 }
 
-interface CommitRequest {
-  head: string
-  changes: readonly Change[]
-  title: string
-  author: readonly GitSetting[]
-}
-
-/** Makes a commit of these changes alone, which no branch has yet. */
-function makeCommit(checkout: string, { head, changes, title, author }: CommitRequest): Promise<string> {
+/** Answers the files of a commit with these changes alone. */
+function addChanges(checkout: string, head: string, changes: readonly Change[]): Promise<string> {
   return withTemporaryFolder(async (folder) => {
     const index = join(folder, 'index')
     await runGit(checkout, ['read-tree', head], { index, settings: snapshotSettings })
@@ -209,16 +224,27 @@ function makeCommit(checkout: string, { head, changes, title, author }: CommitRe
     const inOrder = changes.toSorted((a, b) => Number(isGone(b)) - Number(isGone(a)))
     const input = inOrder.map(({ path, mode, object }) => `${mode} ${object}\t${path}\0`).join('')
     await runGit(checkout, ['update-index', '-z', '--index-info'], { index, input, settings: snapshotSettings })
-    const tree = (await runGit(checkout, ['write-tree'], { index, settings: snapshotSettings })).stdout.trim()
-    const args = ['commit-tree', tree, '-p', head, '-F', '-']
-    const commit = async (settings: readonly GitSetting[]) =>
-      (await runGit(checkout, args, { input: title.replaceAll(/\s+/g, ' ').trim(), settings })).stdout.trim()
-    return commit(author).catch((error: unknown) => {
-      if (error instanceof GitError && error.message.includes('Please tell me who you are')) {
-        return commit(snapshotSettings)
-      }
-      throw error
-    })
+    return (await runGit(checkout, ['write-tree'], { index, settings: snapshotSettings })).stdout.trim()
+  })
+}
+
+interface CommitRequest {
+  head: string
+  tree: string
+  title: string
+  author: readonly GitSetting[]
+}
+
+/** Makes a commit that no branch has yet. */
+function makeCommit(checkout: string, { head, tree, title, author }: CommitRequest): Promise<string> {
+  const args = ['commit-tree', tree, '-p', head, '-F', '-']
+  const commit = async (settings: readonly GitSetting[]) =>
+    (await runGit(checkout, args, { input: title.replaceAll(/\s+/g, ' ').trim(), settings })).stdout.trim()
+  return commit(author).catch((error: unknown) => {
+    if (error instanceof GitError && error.message.includes('Please tell me who you are')) {
+      return commit(snapshotSettings)
+    }
+    throw error
   })
 }
 
@@ -254,10 +280,14 @@ function describeConflict(files: readonly string[]): string {
 /** The files of a copy that still hold both sides of a conflict. */
 async function listUnsolved(copy: TaskCopy): Promise<string[]> {
   const { worktreePath, branch } = copy
-  const known = JSON.parse((await readCopyNote(worktreePath, branch, 'conflicts')) ?? '[]') as string[]
+  const [note = '[]', unmerged] = await Promise.all([
+    readCopyNote(worktreePath, branch, 'conflicts'),
+    listConflicts(worktreePath),
+  ])
+  const known = JSON.parse(note) as string[]
   const texts = await Promise.all(known.map((path) => readFile(join(worktreePath, path), 'latin1').catch(() => '')))
   const marked = known.filter((_, index) => /^<{7} [^]*^>{7} /m.test(texts[index] ?? ''))
-  return [...new Set([...marked, ...(await listConflicts(worktreePath))])]
+  return [...new Set([...marked, ...unmerged])]
 }
 
 /** A repository keeps no more of its submodules than the number of their commit. */

@@ -6,8 +6,9 @@ import { SNAPSHOT_MESSAGE } from './findWork.ts'
 
 /** All files of a checkout as they are, committed or not. */
 export interface Snapshot {
-  /** The commit on which they stand. */
+  /** The commit on which they stand, and its files. */
   head: string
+  committed: string
   tree: string
 }
 
@@ -17,19 +18,19 @@ export async function takeSnapshot(checkout: string): Promise<string> {
 }
 
 /** The last commit itself, where that holds them all. */
-export async function commitSnapshot(checkout: string, { head, tree }: Snapshot): Promise<string> {
-  const ask = async (...args: string[]) => (await runGit(checkout, args, { settings: snapshotSettings })).stdout.trim()
-  const isCommitted = tree === (await ask('rev-parse', `${head}^{tree}`))
-  return isCommitted ? head : ask('commit-tree', tree, '-p', head, '-m', SNAPSHOT_MESSAGE)
+export async function commitSnapshot(checkout: string, { head, committed, tree }: Snapshot): Promise<string> {
+  if (tree === committed) return head
+  const args = ['commit-tree', tree, '-p', head, '-m', SNAPSHOT_MESSAGE]
+  return (await runGit(checkout, args, { settings: snapshotSettings })).stdout.trim()
 }
 
 export function captureCheckout(checkout: string): Promise<Snapshot> {
   return withTemporaryFolder(async (folder) => {
-    const ask = async (...args: string[]) => (await runGit(checkout, args)).stdout.trim()
+    const { stdout } = await runGit(checkout, ['rev-parse', '--git-path', 'index', 'HEAD', 'HEAD^{tree}'])
+    const [path = '', head = '', committed = ''] = stdout.split(/\r?\n/)
     const index = join(folder, 'index')
-    await copyIndex(resolve(checkout, await ask('rev-parse', '--git-path', 'index')), index)
-    const tree = await captureFiles(checkout, index)
-    return { head: await ask('rev-parse', 'HEAD'), tree }
+    await copyIndex(resolve(checkout, path), index)
+    return { head, committed, tree: await captureFiles(checkout, index) }
   })
 }
 

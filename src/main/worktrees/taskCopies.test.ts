@@ -95,6 +95,17 @@ test.each(['committed', 'saved'])('A conflict with what the person has %s is sol
   expect(status()).toBe(state === 'committed' ? '' : 'M a.txt\n M b.txt\n?? made.txt')
 })
 
+test('An agent may rename the branch of its copy, and what the person has undone meanwhile does not come back', async () => {
+  const { copies, create, git, projectPath, read, status, write } = openCopies()
+  write({ 'b.txt': 'tried\n' })
+  const copy = await create()
+  write({ 'a.txt': 'theirs\n' }, copy.worktreePath)
+  gitIn(copy.worktreePath, 'branch', '--move', 'feature')
+  git('checkout', '--quiet', 'b.txt')
+  expect(await copies.integrate(projectPath, copy, 'Change')).toMatchObject({ status: 'integrated' })
+  expect([read('a.txt'), read('b.txt'), status()]).toEqual(['theirs\n', 'one\n\n\n\ntwo\n', ''])
+})
+
 test('A task never overwrites what the person has told git to ignore', async () => {
   const { copies, create, projectPath, read, write } = openCopies()
   const copy = await create()

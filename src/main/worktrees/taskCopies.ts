@@ -45,6 +45,7 @@ export const TASK_COPIES = 'ultra'
  */
 export class TaskCopies {
   readonly #needs: Needs
+  #canIntegrate = false
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -70,9 +71,12 @@ export class TaskCopies {
 
   /** Whether this computer's git can merge without touching files. Older ones cannot. */
   async canIntegrate(): Promise<boolean> {
+    // People may install a later one meanwhile, but hardly an older one.
+    if (this.#canIntegrate) return true
     const { stdout } = await runGit(tmpdir(), ['version'])
     const [, major = 0, minor = 0] = /(\d+)\.(\d+)/.exec(stdout)?.map(Number) ?? []
-    return major > 2 || (major === 2 && minor >= 39)
+    this.#canIntegrate = major > 2 || (major === 2 && minor >= 39)
+    return this.#canIntegrate
   }
 
   /** What the worktrees of a repository have in common. Nothing where the folder cannot be copied. */
@@ -94,7 +98,8 @@ export class TaskCopies {
 
   /** Whether the copy is there and belongs to the repository of the session's folder, which may have changed. */
   async isOf(workspaceRoot: string, { worktreePath }: TaskCopy): Promise<boolean> {
-    if (!existsSync(worktreePath)) return false
+    // A folder that is no checkout any more may still lie within one of the person's.
+    if (!existsSync(join(worktreePath, '.git'))) return false
     return (await this.findRepository(worktreePath)) === (await this.findRepository(workspaceRoot))
   }
 
