@@ -383,10 +383,15 @@ export function openUltra(needs: Needs) {
       return true
     },
     /** Who does which task of the plan. */
-    listAssignments: (sessionId: string): PlanAssignment[] =>
-      readAssignments(sessionId).map((assignment) =>
-        describeAssignment(assignment, coordinator.isWorking(sessionId, assignment.assignmentId)),
-      ),
+    listAssignments(sessionId: string): PlanAssignment[] {
+      // Another process knows its agents itself. After a stop, they are still stored as running.
+      const isElsewhere = findRecord(sessionId)?.agentsAtWork && sessions.engines.isElsewhere(sessionId)
+      return readAssignments(sessionId).map((assignment) => {
+        const { assignmentId, status } = assignment
+        const isWorking = isElsewhere ? status === 'running' : coordinator.isWorking(sessionId, assignmentId)
+        return describeAssignment(assignment, isWorking)
+      })
+    },
     /** Throws for what the session's own agent may not write into the plan. */
     checkEdits(sessionId: string, edits: readonly PlanEdit[]): void {
       if (!findRecord(sessionId)?.ultraMode) return

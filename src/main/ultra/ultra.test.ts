@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { openApplication } from '../../../test/support/openApplication.ts'
 import { openPlan, play, run } from './openPlan.fixture.ts'
 
 const append = (id: string) => run(`echo ${id} >> all; sleep 0.1; echo ${id} >> all`)
@@ -48,7 +49,8 @@ test('Agents do the tasks side by side, each becomes a commit, and what the pers
 })
 
 test('Agents end with a stop or with the application, and their tasks go on in the same copies', async () => {
-  const { invoke, readStatuses, repository, restart, server, sessionId, project } = await openPlan({ x: {} })
+  const world = await openPlan({ x: {} })
+  const { invoke, readStatuses, repository, restart, server, sessionId, project } = world
   play(server, { x: [run('pwd >> x; sleep 600')] })
   /** Waits until the agent in the copy has written so many lines. */
   const until = (count: number) =>
@@ -69,11 +71,21 @@ test('Agents end with a stop or with the application, and their tasks go on in t
   expect(await readStatuses()).toEqual(['in_progress'])
   await invoke('session:planContinueNow', { sessionId })
   await until(2)
+
+  const other = await openApplication(world)
+  const readWork = async () => (await other.invoke('session:planGet', { sessionId })).assignments
+  expect(await readWork()).toMatchObject([{ status: 'working' }])
+  await other.invoke('session:stop', { sessionId })
+  expect((await invoke('task:list', { sessionId })).map(({ status }) => status)).toEqual(['cancelled', 'cancelled'])
+  expect(await readWork()).toMatchObject([{ status: 'waiting' }])
+  await other.close()
+  await invoke('session:planContinueNow', { sessionId })
+  await until(3)
   play(server, { x: [run('pwd >> x')] })
   await restart()
   await expect.poll(readStatuses, { timeout: 60_000 }).toEqual(['done'])
   const places = readFileSync(join(project, 'x'), 'utf8').trim().split('\n')
-  expect([places.length, new Set(places).size]).toEqual([3, 1])
+  expect([places.length, new Set(places).size]).toEqual([4, 1])
 })
 
 test('After an outage, the person lets all tasks be tried again at once, with their descriptions', async () => {

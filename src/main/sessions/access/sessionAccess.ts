@@ -4,7 +4,7 @@ import { readSessionDeletionJournal, removeSessionDeletionJournal } from '../del
 import type { SessionModule } from '../sessionModule.ts'
 import { closeForAll } from '../turnParticipants.ts'
 import type { SessionEngines } from '../sessionEngines.ts'
-import { isActive } from '../sessionRecord.ts'
+import { isAtWork } from '../sessionRecord.ts'
 import type { SessionStore } from '../sessionStore.ts'
 import type { SessionSurfaceRegistry } from '../surfaces/sessionSurfaceRegistry.ts'
 import { SessionFences } from './sessionFences.ts'
@@ -182,13 +182,13 @@ export class SessionAccess {
     })
   }
 
-  /** A turn of another process is ended there first. */
+  /** What another process does for the session is ended there first. */
   #whileOwned<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
     const { engines, store } = this.#needs
     // A live engine needs no new claim, which a full disk would refuse: the agent may be what fills it.
     if (engines.isStarted(sessionId)) return work()
     store.refreshSessionsFromDisk()
-    if (!isActive(store.requireRecord(sessionId).state)) return work()
+    if (!isAtWork(store.requireRecord(sessionId))) return work()
     return engines.whileClaimed(sessionId, work, 'stop')
   }
 }

@@ -46,6 +46,10 @@ export function AgentsNotice({
       }
     >
       {t(`planPanel.${text}`, { count: working })}
+      {text === 'agentsWorking' && (
+        // A finger gets no hints from the buttons.
+        <span className="hidden pointer-coarse:inline"> {t('planPanel.agentsKept')}</span>
+      )}
     </Notice>
   )
 }

@@ -24,7 +24,7 @@ export function TaskWork({ sessionId, assignment, isOpen }: TaskWorkProps & { is
   const { phase, status, reason, rounds } = assignment
   if (status === 'completed') return null
   const repeated = rounds > 0 && t('planPanel.rounds', { count: rounds })
-  if (agent) return <AgentAtWork agent={agent} phase={phase} repeated={repeated} />
+  if (agent) return <AgentAtWork {...{ agent, phase, repeated, isOpen }} />
   const isBlocked = status === 'blocked'
   const facts = isBlocked ? [] : [t(`planPanel.${status}.${phase}`), repeated]
   return (
@@ -39,7 +39,8 @@ function AgentAtWork({
   agent,
   phase,
   repeated,
-}: Pick<PlanAssignment, 'phase'> & { agent: TaskSummary; repeated: string | false }) {
+  isOpen,
+}: Pick<PlanAssignment, 'phase'> & { agent: TaskSummary; repeated: string | false; isOpen: boolean }) {
   const { t } = useTranslation()
   const { openPanel } = useWorkbench()
   const { options } = useModelOptions()
@@ -54,7 +55,12 @@ function AgentAtWork({
     <button
       type="button"
       onClick={show}
-      className={cn(look, 'focus-ring touch-target hover:text-fg', pendingApproval && 'text-warning')}
+      className={cn(
+        look,
+        'focus-ring touch-target hover:text-fg',
+        isOpen && 'whitespace-normal',
+        pendingApproval && 'text-warning',
+      )}
     >
       {[who, t(`agents.phase.${phase}`), ...progress, repeated].filter(Boolean).join(' · ')}
     </button>
