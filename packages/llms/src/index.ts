@@ -20,3 +20,4 @@ export {
   registerCatalogModels,
 } from './providers/index.ts'
 export { isOwnHost } from './reasoning/index.ts'
+export * from './settings/index.ts'

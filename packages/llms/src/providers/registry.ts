@@ -1,6 +1,6 @@
 import { type ModelInfo, withoutUndefined } from '@loomdesk/engine-shared'
 import { type ModelMap, resolveProviderModelCatalogKeys } from '../catalog/index.ts'
-import { BUILTIN_PROVIDER_COLLECTION_LIST } from './builtinProviders.ts'
+import { BUILTIN_PROVIDER_COLLECTION_LIST, BUILTIN_PROVIDER_MAP } from './builtinProviders.ts'
 import type { ModelCollection } from './providerSpec.ts'
 
 /** The providers of this process: the built-in ones and those that people's settings add. */
@@ -41,6 +41,10 @@ export function registerProvider(collection: ModelCollection): void {
 
 export function getProviderCollectionSync(providerId: string): ModelCollection | undefined {
   return registry.get(providerId)
+}
+
+export function isBuiltInProviderId(providerId: string): boolean {
+  return BUILTIN_PROVIDER_MAP.has(providerId)
 }
 
 /** Models registered again take the place of those with the same ids. */

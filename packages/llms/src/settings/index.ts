@@ -1,0 +1,1 @@
+export { ProviderSettingsManager } from './providerSettingsManager.ts'
