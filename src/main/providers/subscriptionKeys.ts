@@ -22,8 +22,8 @@ class SignInRequiredError extends Error {
   /** What a service says to a key that it does not know. */
   readonly status = 401
 
-  constructor(message: string, problem: SignInProblem, { name }: Subscription, options?: ErrorOptions) {
-    super(localizedText(message, `signInProblem.${problem}`, { name }), options)
+  constructor(message: string, problem: SignInProblem, { id, name }: Subscription, options?: ErrorOptions) {
+    super(localizedText(message, `signInProblem.${problem}`, { name, providerId: id }), options)
   }
 }
 

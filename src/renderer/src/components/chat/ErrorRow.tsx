@@ -2,12 +2,14 @@ import type { FailureKind } from '@loomdesk/engine-shared/browser'
 import { CircleAlert } from 'lucide-react'
 import { formatEnd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
+import { findWantedSignIn } from '../providers/signIns.ts'
 import { Button, cn, Icon, InlineError } from '../ui/index.ts'
 import { translateEngineText } from '../sessions/translateEngineText.ts'
 import { answerButtons, useAnswer } from '../ui/useAnswer.ts'
 import type { ErrorEvent } from './chatEvent.ts'
 import type { RowHandlers } from './ChatEventRow.tsx'
 import { TurnStampRow } from './messageRows.tsx'
+import { SignInFirst } from './SignInFirst.tsx'
 
 /** What is wrong with them can be mended in the settings. */
 const KINDS_OF_PROVIDER: readonly (FailureKind | undefined)[] = ['credit', 'key', 'model', 'connection']
@@ -18,8 +20,10 @@ export function ErrorRow({ event, handlers }: { event: ErrorEvent; handlers: Row
   const { failure, notSent, isLast, turnStamp } = event
   const { kind, mayBeImages, message, retryAt } = failure
   const { isSent, error, answer } = useAnswer()
+  const wantedSignIn = findWantedSignIn(message)
   const describe = () => {
     if (notSent) return t('chat.sendFailed')
+    if (wantedSignIn) return translateEngineText(message)
     if (kind === 'busy' && retryAt !== undefined) return t('turnError.busyUntil', { time: formatEnd(retryAt) })
     if (kind === 'credit' && retryAt !== undefined) return t('turnError.planUntil', { time: formatEnd(retryAt) })
     if (mayBeImages) return t('turnError.mayBeImages')
@@ -41,35 +45,39 @@ export function ErrorRow({ event, handlers }: { event: ErrorEvent; handlers: Row
           <p className="font-medium text-pretty">{describe()}</p>
           {turnStamp && <TurnStampRow {...turnStamp} />}
         </div>
-        <p className="text-secondary wrap-anywhere whitespace-pre-wrap text-muted">{translateEngineText(message)}</p>
+        {!wantedSignIn && (
+          <p className="text-secondary wrap-anywhere whitespace-pre-wrap text-muted">{translateEngineText(message)}</p>
+        )}
         {error && <InlineError>{error}</InlineError>}
         {isLast && retries.includes(true) && (
           <p className="text-secondary text-pretty text-muted">{t('chat.withoutImagesNote')}</p>
         )}
         {isLast && (
-          <div className="flex flex-wrap gap-2" {...answerButtons}>
-            {retries.map((withoutImages) => (
-              <Button
-                key={String(withoutImages)}
-                size="sm"
-                variant="secondary"
-                aria-disabled={isSent}
-                onClick={() => void answer(() => handlers.onRetry(withoutImages))}
-              >
-                {t(withoutImages ? 'chat.retryWithoutImages' : 'chat.retry')}
-              </Button>
-            ))}
-            {handlers.onNewSession && kind === 'context' && (
-              <Button size="sm" variant="secondary" onClick={handlers.onNewSession}>
-                {t('command.newSession')}
-              </Button>
-            )}
-            {handlers.onOpenProvider && KINDS_OF_PROVIDER.includes(kind) && (
-              <Button size="sm" variant="secondary" onClick={handlers.onOpenProvider}>
-                {t('chat.openProvider')}
-              </Button>
-            )}
-          </div>
+          <SignInFirst providerId={wantedSignIn} onSignedIn={() => void answer(() => handlers.onRetry(false))}>
+            <div className="flex flex-wrap gap-2" {...answerButtons}>
+              {retries.map((withoutImages) => (
+                <Button
+                  key={String(withoutImages)}
+                  size="sm"
+                  variant="secondary"
+                  aria-disabled={isSent}
+                  onClick={() => void answer(() => handlers.onRetry(withoutImages))}
+                >
+                  {t(withoutImages ? 'chat.retryWithoutImages' : 'chat.retry')}
+                </Button>
+              ))}
+              {handlers.onNewSession && kind === 'context' && (
+                <Button size="sm" variant="secondary" onClick={handlers.onNewSession}>
+                  {t('command.newSession')}
+                </Button>
+              )}
+              {handlers.onOpenProvider && KINDS_OF_PROVIDER.includes(kind) && (
+                <Button size="sm" variant="secondary" onClick={handlers.onOpenProvider}>
+                  {t('chat.openProvider')}
+                </Button>
+              )}
+            </div>
+          </SignInFirst>
         )}
       </div>
     </div>

@@ -16,6 +16,7 @@ const examples = {
   'Long code': 'code',
   'Failed turn': 'failed',
   'Refused request with images': 'refused',
+  'Ended sign-in': 'signedOut',
   'Cut answer': 'cut',
   'Closed in the middle': 'closed',
   'Hostile reply': 'hostile',
@@ -74,5 +75,6 @@ export default {
       if (!sample) throw new Error(`There is no session "${sessionId}"`)
       return sample
     },
+    'provider:oauthStatus': { connected: false },
   },
 } satisfies Gallery

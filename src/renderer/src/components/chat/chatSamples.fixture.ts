@@ -393,6 +393,17 @@ chatSamples['refused']!.turns = [
   },
 ]
 
+add('signedOut', [user('Which pages are slow?')])
+const signInMark = '⟦i18n:signInProblem.ended {"name":"ChatGPT","providerId":"plan"}⟧'
+chatSamples['signedOut']!.turns = [
+  {
+    ...chatSamples['finished']!.turns[0]!,
+    end: 'failed',
+    failure: { kind: 'key', message: `The "ChatGPT" session expired. ${signInMark}` },
+    messageCount: 1,
+  },
+]
+
 add('cut', [
   user('Explain what happens when I paste.'),
   {

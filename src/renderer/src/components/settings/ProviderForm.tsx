@@ -13,6 +13,7 @@ import {
   findNewKeyHolder,
   findProblem,
   findRefusedField,
+  isSubscription,
   needsKey,
   type ProviderFields,
   type ProviderSubject,
@@ -128,7 +129,8 @@ export function ProviderForm({ provider, entry, onSave, onTest, onStartSession }
   )
   // A service is known by its address, and a server on this machine asks for no key.
   const home = entry?.defaultBaseUrl
-  const [first, second] = home?.startsWith('https:') ? [key, address] : [address, key]
+  const access = home?.startsWith('https:') ? [key, address] : [address, key]
+  const [first, second] = isSubscription(subject) ? [] : access
   return (
     <form ref={form} noValidate autoComplete="off" onSubmit={submit} className="flex flex-col gap-4">
       {first}

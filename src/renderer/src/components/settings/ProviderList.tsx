@@ -1,11 +1,14 @@
 import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { Plus, RefreshCw } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
 import { nameProvider, useModelOptions } from '../providers/index.ts'
+import { accountOf, describeAccount } from '../providers/signIns.ts'
 import { Button, Icon, IconButton, InlineError } from '../ui/index.ts'
 import { OpenRow } from '../ui/OpenRow.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
+import { isSubscription } from './providerFields.ts'
 import type { RefreshNote, RefreshNotes } from './useRefreshNotes.ts'
 
 interface ProviderListProps extends RefreshNotes {
@@ -55,7 +58,7 @@ interface ProviderRowProps {
 
 function ProviderRow({ provider, modelCount, note, isFocusedFirst, onOpen, onRefresh }: ProviderRowProps) {
   const { t } = useTranslation()
-  const { baseUrl } = provider
+  const { id, baseUrl } = provider
   const name = nameProvider(provider.name)
   const models = note && !note.isError ? note.text : t('settings.providerModelsCount', { count: modelCount })
   return (
@@ -75,9 +78,15 @@ function ProviderRow({ provider, modelCount, note, isFocusedFirst, onOpen, onRef
       >
         <span aria-live="polite" className="block truncate text-secondary text-muted">
           {baseUrl ? `${models} · ${baseUrl}` : models}
+          {isSubscription({ provider }) && <Account providerId={id} />}
         </span>
       </OpenRow>
       {note?.isError && <InlineError className="pt-3">{note.text}</InlineError>}
     </div>
   )
+}
+
+function Account({ providerId }: { providerId: string }) {
+  const { value: account } = useStore(accountOf(providerId))
+  return account && ` · ${describeAccount(account)}`
 }

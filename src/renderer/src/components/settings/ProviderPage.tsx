@@ -7,6 +7,8 @@ import { nameProvider } from '../providers/index.ts'
 import { Button, ConfirmModal, Icon, InlineError, useAttempt, useLeaving } from '../ui/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { SubPage } from '../ui/SubPage.tsx'
+import { AccountFirst } from './AccountFirst.tsx'
+import { isSubscription } from './providerFields.ts'
 import { ProviderForm } from './ProviderForm.tsx'
 import { ProviderModelList } from './ProviderModelList.tsx'
 import { useProviderDraft } from './useProviderDraft.ts'
@@ -56,26 +58,28 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
       }
     >
       {error && <InlineError>{error}</InlineError>}
-      <ProviderForm
-        provider={provider}
-        entry={entry}
-        onSave={async (input) => {
-          const saved = await upsert(input)
-          setProvider(saved)
-          return saved
-        }}
-        onTest={async (id) => {
-          const answer = await test(id)
-          setProvider((saved) => saved && { ...saved, baseUrl: answer.baseUrl })
-          return answer
-        }}
-        onStartSession={opened ? undefined : () => openNewSession()}
-      />
-      {provider && (
-        <SectionCard title={t('settings.models')}>
-          <ProviderModelList providerId={provider.id} />
-        </SectionCard>
-      )}
+      <AccountFirst provider={provider}>
+        <ProviderForm
+          provider={provider}
+          entry={entry}
+          onSave={async (input) => {
+            const saved = await upsert(input)
+            setProvider(saved)
+            return saved
+          }}
+          onTest={async (id) => {
+            const answer = await test(id)
+            setProvider((saved) => saved && { ...saved, baseUrl: answer.baseUrl })
+            return answer
+          }}
+          onStartSession={opened ? undefined : () => openNewSession()}
+        />
+        {provider && (
+          <SectionCard title={t('settings.models')}>
+            <ProviderModelList providerId={provider.id} />
+          </SectionCard>
+        )}
+      </AccountFirst>
       {question}
       {provider && (
         <ConfirmModal
@@ -83,7 +87,9 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
           onOpenChange={setRemoving}
           destructive
           title={t('settings.removeProviderTitle', { name: provider.name })}
-          description={t('settings.removeProviderHint')}
+          description={t(
+            isSubscription({ provider }) ? 'settings.removeSubscriptionHint' : 'settings.removeProviderHint',
+          )}
           confirmLabel={t('settings.removeProvider')}
           cancelLabel={t('common.cancel')}
           onConfirm={() => void removeNow(provider)}

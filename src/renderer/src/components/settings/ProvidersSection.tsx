@@ -1,8 +1,11 @@
 import type { ProviderCatalogEntry, ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
-import { InlineError, Skeleton } from '../ui/index.ts'
+import { tellFailure } from '../../store/index.ts'
+import { signInOf } from '../providers/signIns.ts'
+import { InlineError, Skeleton, useAttempt } from '../ui/index.ts'
 import { SubPage } from '../ui/SubPage.tsx'
+import { isSubscription } from './providerFields.ts'
 import { ProviderList } from './ProviderList.tsx'
 import { ProviderPage } from './ProviderPage.tsx'
 import { ProviderPicker } from './ProviderPicker.tsx'
@@ -25,15 +28,30 @@ export function ProvidersSection({ item }: { item?: string }) {
     unsaved && item === undefined ? { kind: 'provider', ...unsaved } : undefined,
   )
   const { t } = useTranslation()
-  const { providers, loaded, catalog, refresh } = useProviders()
+  const { providers, loaded, catalog, refresh, upsert } = useProviders()
   const error = useProvidersError()
+  const { attempt } = useAttempt()
   const refreshNotes = useRefreshNotes()
   const { value: editedModel } = useLastEditedModel()
   // The page stays when that is saved.
   const [leftId] = useState(editedModel?.providerId)
   const opened = providers.find(({ id }) => id === (item ?? leftId))
   const view = chosen ?? (opened ? { kind: 'provider', provider: opened } : { kind: 'list' })
-  const openNew = (entry: ProviderCatalogEntry) => setView({ kind: 'provider', entry })
+  const openNew = (entry: ProviderCatalogEntry) => {
+    if (isSubscription({ entry })) void attempt(() => tellFailure(beginSubscription(entry), t('settings.notAdded')))
+    else setView({ kind: 'provider', entry })
+  }
+  const beginSubscription = async ({ id: catalogId }: ProviderCatalogEntry) => {
+    // One to which nobody has signed in is as good as a new one.
+    const unused = providers.find((provider) => provider.catalogId === catalogId && !provider.hasApiKey)
+    if (unused) signIn(unused)
+    else await upsert({ catalogId }, signIn)
+  }
+  /** There is nothing to fill in, so the browser opens at once. */
+  const signIn = (provider: ProviderSummary) => {
+    void signInOf(provider.id).openBrowser()
+    setView({ kind: 'provider', provider })
+  }
 
   if (!loaded) return <Skeleton className="h-60" />
   if (error && providers.length === 0) return <InlineError onRetry={refresh}>{error}</InlineError>

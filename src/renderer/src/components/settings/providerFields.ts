@@ -51,11 +51,17 @@ export type FieldProblem = { field: 'baseUrl'; problem: 'addressInvalid' } | { f
 
 /** What would surely fail, so that nobody has to save a provider to find it out. */
 export function findProblem(fields: ProviderFields, subject: ProviderSubject): FieldProblem | undefined {
+  if (isSubscription(subject)) return undefined
   const address = trimAddress(fields.baseUrl) || subject.entry?.defaultBaseUrl || ''
   const isWebAddress = /^https?:$/.test(URL.parse(address)?.protocol ?? '')
   if (!isWebAddress) return { field: 'baseUrl', problem: 'addressInvalid' }
   const hasKey = fields.apiKey.trim() !== '' || subject.provider?.hasApiKey
   return needsKey(fields, subject) && !hasKey ? { field: 'apiKey', problem: 'keyMissing' } : undefined
+}
+
+/** Whether the person signs in, in place of entering an address and a key. */
+export function isSubscription({ provider, entry }: ProviderSubject): boolean {
+  return (provider ?? entry)?.authMode === 'oauth-native'
 }
 
 /** A service wants a key at its own address. What stands at another one, or on this machine, may do without. */

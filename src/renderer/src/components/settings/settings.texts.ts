@@ -35,6 +35,8 @@ const en = {
     removeProvider: 'Remove',
     removeProviderTitle: 'Remove “{{name}}”?',
     removeProviderHint: 'Its key is deleted, and its models can no longer be chosen. Your sessions stay.',
+    removeSubscriptionHint: 'You are signed out, and its models can no longer be chosen. Your sessions stay.',
+    notAdded: 'The provider was not added',
 
     address: 'Address',
     addressFound: 'It answers at {{address}}, which is its address now.',
@@ -114,6 +116,7 @@ const en = {
   providerService: {
     anthropic: 'Claude models, from their maker',
     'openai-native': 'GPT models, from their maker',
+    'openai-codex': 'GPT models of your ChatGPT plan, without a key',
     gemini: 'Gemini models, from their maker',
     openrouter: 'Models of many makers with one key',
     deepseek: 'DeepSeek models, from their maker',
@@ -181,6 +184,8 @@ const es: typeof en = {
     removeProvider: 'Quitar',
     removeProviderTitle: '¿Quitar «{{name}}»?',
     removeProviderHint: 'Se borra su clave y ya no se podrán elegir sus modelos. Tus sesiones se conservan.',
+    removeSubscriptionHint: 'Se cierra tu sesión y ya no se podrán elegir sus modelos. Tus sesiones se conservan.',
+    notAdded: 'No se ha añadido el proveedor',
 
     address: 'Dirección',
     addressFound: 'Responde en {{address}}, que ahora es su dirección.',
@@ -264,6 +269,7 @@ const es: typeof en = {
   providerService: {
     anthropic: 'Modelos Claude, de su fabricante',
     'openai-native': 'Modelos GPT, de su fabricante',
+    'openai-codex': 'Modelos GPT de tu plan de ChatGPT, sin clave',
     gemini: 'Modelos Gemini, de su fabricante',
     openrouter: 'Modelos de muchos fabricantes con una sola clave',
     deepseek: 'Modelos DeepSeek, de su fabricante',

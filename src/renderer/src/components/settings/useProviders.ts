@@ -33,8 +33,13 @@ const providerActions = {
   async refresh(): Promise<void> {
     await Promise.all([providerList.reload(), services.reload()])
   },
-  async upsert(input: ChannelRequest<'provider:upsert'>): Promise<ProviderSummary> {
+  /** `onSaved` runs before the lists know of it. */
+  async upsert(
+    input: ChannelRequest<'provider:upsert'>,
+    onSaved?: (saved: ProviderSummary) => void,
+  ): Promise<ProviderSummary> {
     const saved = await invoke('provider:upsert', input)
+    onSaved?.(saved)
     await refreshAll()
     return saved
   },

@@ -11,9 +11,7 @@ import {
 } from 'react'
 import ReactMarkdown, { type Components, type ExtraProps } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
-import { i18n, useTranslation } from '../../i18n/index.ts'
-import { invoke, isRemoteClient } from '../../ipc/index.ts'
-import { pushToast } from '../../store/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
 import { useIsFile } from './mentionedFiles.ts'
 import { cn } from './cn.ts'
 import { Icon } from './Icon.tsx'
@@ -23,6 +21,7 @@ import { useCopying } from './useCopying.ts'
 import { useCodeColours } from './codeColours.tsx'
 import { useDisclosure } from './Collapsible.tsx'
 import { omitDetailTags } from './detailTags.ts'
+import { openWebLink } from './openWebLink.ts'
 import { findGrowingCode, splitMarkdown } from './splitMarkdown.ts'
 import './markdown.css'
 
@@ -245,21 +244,6 @@ export function decodeName(name: string): string {
     return decodeURIComponent(name)
   } catch {
     return name
-  }
-}
-
-/** Answers whether the person's browser has the page. A failure is told. */
-export async function openWebLink(url: string): Promise<boolean> {
-  if (isRemoteClient) {
-    window.open(url, '_blank', 'noopener,noreferrer')
-    return true
-  }
-  try {
-    await invoke('system:openExternal', { url })
-    return true
-  } catch {
-    pushToast({ title: i18n.t('chat.linkOpenFailedTitle'), description: i18n.t('chat.linkOpenFailedBody', { url }) })
-    return false
   }
 }
 

@@ -1,0 +1,42 @@
+import { useEffect, type ReactNode } from 'react'
+import { useTranslation } from '../../i18n/index.ts'
+import { useStore } from '../../store/index.ts'
+import { SignInSteps } from '../providers/SignInSteps.tsx'
+import { accountOf } from '../providers/signIns.ts'
+
+interface SignInFirstProps {
+  /** To whose subscription the person has to sign in, if to any. */
+  providerId: string | undefined
+  /** The message that waits can be answered. */
+  onSignedIn(): void
+  /** What can be done otherwise, and once the person has signed in elsewhere. */
+  children: ReactNode
+}
+
+/** Leads to the answer of a message that waits for a sign-in. */
+export function SignInFirst({ providerId, children, ...props }: SignInFirstProps) {
+  return providerId ? (
+    <WaitingMessage {...props} providerId={providerId}>
+      {children}
+    </WaitingMessage>
+  ) : (
+    children
+  )
+}
+
+function WaitingMessage({ providerId, onSignedIn, children }: SignInFirstProps & { providerId: string }) {
+  const { t } = useTranslation()
+  const account = accountOf(providerId)
+  const { value } = useStore(account)
+  useEffect(() => {
+    // It may have been read before the sign-in ended.
+    void account.reload()
+  }, [account])
+  if (value?.connected !== false) return children
+  return (
+    <>
+      <p className="text-secondary text-pretty text-muted">{t('signIn.messageWaits')}</p>
+      <SignInSteps providerId={providerId} onSignedIn={onSignedIn} />
+    </>
+  )
+}

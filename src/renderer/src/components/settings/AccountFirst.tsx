@@ -1,0 +1,64 @@
+import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
+import { CircleCheck } from 'lucide-react'
+import { useState, type ReactNode } from 'react'
+import { useWorkbench } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
+import { tellFailure, useCapabilities, useStore } from '../../store/index.ts'
+import { useModelOptions } from '../providers/index.ts'
+import { SignInSteps } from '../providers/SignInSteps.tsx'
+import { accountOf, describeAccount } from '../providers/signIns.ts'
+import { Button, Icon, InlineError } from '../ui/index.ts'
+import { SectionCard } from '../ui/SectionCard.tsx'
+import { isSubscription } from './providerFields.ts'
+import { useProviders } from './useProviders.ts'
+
+interface AccountFirstProps {
+  provider: ProviderSummary | undefined
+  /** What can be set about a provider. */
+  children: ReactNode
+}
+
+/** Leads to a subscription's account, without which there is nothing to set. */
+export function AccountFirst({ provider, children }: AccountFirstProps) {
+  // People sign in on the computer whose browser is at hand.
+  const { isRemote } = useCapabilities()
+  const hasAccount = provider && isSubscription({ provider }) && !isRemote
+  return hasAccount ? <Account provider={provider}>{children}</Account> : children
+}
+
+function Account({ provider, children }: AccountFirstProps & { provider: ProviderSummary }) {
+  const { t } = useTranslation()
+  const { openNewSession } = useWorkbench()
+  const { upsert } = useProviders()
+  const { options } = useModelOptions()
+  const { id, type, name } = provider
+  const { value: account, error } = useStore(accountOf(id))
+  // Whoever has just signed in wants to begin.
+  const [isNew] = useState(!provider.hasApiKey)
+  const hasModels = options.some(({ providerId }) => providerId === id)
+  const signOut = async () => {
+    await upsert({ id, type, name, apiKey: '' })
+    await accountOf(id).reload()
+  }
+  return (
+    <>
+      <SectionCard title={t('signIn.title')}>
+        {error !== null && !account && <InlineError>{error}</InlineError>}
+        {!account?.connected && (account || error !== null) && <SignInSteps providerId={id} />}
+        {account?.connected && (
+          <div className="flex flex-wrap items-center gap-2">
+            <output className="mr-auto flex min-w-0 items-center gap-1.5 wrap-anywhere">
+              <Icon icon={CircleCheck} className="text-success" />
+              {describeAccount(account)}
+            </output>
+            {isNew && hasModels && <Button onClick={() => openNewSession()}>{t('settings.startSession')}</Button>}
+            <Button variant="secondary" onClick={() => void tellFailure(signOut(), t('signIn.notSignedOut'))}>
+              {t('signIn.signOut')}
+            </Button>
+          </div>
+        )}
+      </SectionCard>
+      {(account?.connected || hasModels) && children}
+    </>
+  )
+}
