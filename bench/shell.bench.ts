@@ -72,7 +72,7 @@ async function openWithBridge(folder: string, measure = false) {
     crashDumpsDir: join(folder, 'crash-dumps'),
   })
   if (!launch) throw new Error('Another instance runs.')
-  const shell = startShell(launch, { version: '0', log: console })
+  const shell = startShell(launch, { version: '0', folder: import.meta.dirname, log: console })
   await shell.displays()
   await shell.openWindow({
     title: 'bench',

@@ -12,6 +12,7 @@ export function buildWhenStale(): void {
     'src',
     'packages',
     'vite.config.ts',
+    'package.json',
     'package-lock.json',
     'tools/bundles.ts',
     'tools/pdfFiles.ts',

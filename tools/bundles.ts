@@ -11,14 +11,16 @@ const skillFiles: Plugin = {
   },
 }
 
+/** They bring programs of their own that no bundle can hold. */
+export const packagesWithPrograms = ['@lydell/node-pty', 'clipboardy', 'sharp', 'trash', 'typescript']
+
 /** The main process as one file: loading its modules one by one takes ten times as long. */
 export const mainProcess: InlineConfig = {
   configFile: false,
   root: projectRoot,
   logLevel: 'warn',
   plugins: [skillFiles],
-  // They bring programs of their own that no bundle can hold.
-  ssr: { noExternal: true, external: ['@lydell/node-pty', 'clipboardy', 'sharp', 'trash', 'typescript'] },
+  ssr: { noExternal: true, external: packagesWithPrograms },
   build: {
     ssr: true,
     target: 'node24',

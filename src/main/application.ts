@@ -41,7 +41,7 @@ export async function runApplication(launch: Launch): Promise<void> {
   // The terminal that it was started from has been closed.
   process.on('SIGHUP', quit)
 
-  const shell = startShell(launch, { version: manifest.version, log: logger })
+  const shell = startShell(launch, { version: manifest.version, folder: projectRoot, log: logger })
   const base = openBase({
     dataDir: getDataDir(),
     homeDir: join(resolveDefaultHomeDir() ?? getDataPath('home'), '.tarvo'),

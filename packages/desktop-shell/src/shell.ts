@@ -1,5 +1,7 @@
 // What the application needs of a desktop: written for the application, so that another shell could take its place.
 
+import type { Installation } from './installation.ts'
+
 export interface Rectangle {
   x: number
   y: number
@@ -19,7 +21,10 @@ export interface LaunchOptions {
 }
 
 export interface ShellOptions {
+  /** Of an application that runs from its sources. A packaged one says its own. */
   version: string
+  /** What the application consists of: its sources, or the folder of a packaged version. */
+  folder: string
   log: ShellLog
 }
 
@@ -34,6 +39,8 @@ export interface DesktopShell {
   readonly appDataDir: string
   readonly version: string
   readonly packaged: boolean
+  /** Of a packaged application. */
+  readonly installation: Installation | undefined
   readonly resourcesDir: string
   readonly encryption: EncryptionService
   readonly clipboard: SystemClipboard

@@ -43,7 +43,7 @@ const start = async () => {
     crashDumpsDir: join(folder, 'crash-dumps'),
   })
   if (!launch) throw new Error('Another instance runs.')
-  return startShell(launch, { version: '1.2.3', log })
+  return startShell(launch, { version: '1.2.3', folder: import.meta.dirname, log })
 }
 
 /** Changing the zoom opens another page for a moment. */

@@ -1,5 +1,4 @@
-import { dirname, join, resolve } from 'node:path'
-import { isSea } from 'node:sea'
+import { join } from 'node:path'
 import { pageUrl } from './address.ts'
 import { AppWindow } from './appWindow.ts'
 import { BrowserProcess } from './browserProcess.ts'
@@ -7,6 +6,7 @@ import { createMemoryClipboard, desktopClipboard } from './clipboard.ts'
 import { hasDisplay } from './display.ts'
 import { EmbeddedBrowsers, type WindowTraits } from './embeddedViews.ts'
 import { createEncryptionService } from './encryption.ts'
+import { findInstallation, type Installation } from './installation.ts'
 import { systemKeyHolder } from './keyHolders.ts'
 import type { Launch } from './launchShell.ts'
 import { loginItem } from './loginItem.ts'
@@ -33,9 +33,9 @@ export function startShell(launch: Launch, options: ShellOptions): DesktopShell 
 class Shell implements DesktopShell {
   readonly appDataDir: string
   readonly version: string
-  readonly packaged = isSea()
-  // Resources stand beside the program.
-  readonly resourcesDir = join(dirname(isSea() ? process.execPath : resolve(process.argv[1] ?? '')), 'resources')
+  readonly packaged: boolean
+  readonly installation: Installation | undefined
+  readonly resourcesDir: string
   readonly encryption: EncryptionService
   readonly clipboard: SystemClipboard
   readonly views: EmbeddedBrowsers
@@ -51,9 +51,12 @@ class Shell implements DesktopShell {
   /** As the last window had them. */
   #traits: WindowTraits | undefined
 
-  constructor(launch: Launch, { version, log }: ShellOptions) {
+  constructor(launch: Launch, { version, folder, log }: ShellOptions) {
     this.appDataDir = launch.appDataDir
-    this.version = version
+    this.installation = findInstallation(folder)
+    this.version = this.installation?.release.version ?? version
+    this.packaged = this.installation !== undefined
+    this.resourcesDir = join(folder, 'logo')
     this.encryption = createEncryptionService({
       folder: launch.appDataDir,
       // A folder of its own keeps its key with it, so that tests leave the person's keychain alone.
