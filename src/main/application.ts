@@ -24,6 +24,8 @@ export async function runApplication(launch: Launch): Promise<void> {
   let services: Services | undefined
   let hasToldOfFailure = false
   let isQuitting = false
+  /** What takes the place of this process. */
+  let startNext: (() => Promise<void>) | undefined
   const requests = new RequestGate()
 
   // Such as that the settings were damaged, which is found out before there is a log.
@@ -61,6 +63,7 @@ export async function runApplication(launch: Launch): Promise<void> {
         appDataDir: shell.appDataDir,
         openExternal: (url) => shell.openExternal(url),
         clipboard: shell.clipboard,
+        updates: shell.installation && { installation: shell.installation, quit: quitAndStart },
         browser: { views: shell.views, sendPicture: (picture) => mainWindow?.sendPicture(picture) },
       })
     },
@@ -102,6 +105,13 @@ export async function runApplication(launch: Launch): Promise<void> {
   services.start()
   console.log('LoomDesk is open. Ctrl+C ends it.')
 
+  async function quitAndStart(next: (launchArguments: readonly string[]) => Promise<void>): Promise<void> {
+    if (!(await (await openedWindow).confirmQuit())) return
+    // A link has been opened already.
+    startNext = () => next(launchArguments.filter((argument) => argument.startsWith('--')))
+    void quit()
+  }
+
   async function quit(): Promise<void> {
     if (isQuitting) return
     isQuitting = true
@@ -111,6 +121,7 @@ export async function runApplication(launch: Launch): Promise<void> {
     await runShutdown(services?.disposers ?? [], logger)
     // The next launch may begin as soon as the shell is gone, so it goes last.
     await runShutdown([{ label: 'shell', dispose: () => shell.dispose() }], logger)
+    await startNext?.()
     process.exit()
   }
 }

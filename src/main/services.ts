@@ -46,6 +46,7 @@ import { openSideQuestions } from './sideQuestions/index.ts'
 import { openSystem } from './system/index.ts'
 import { openTerminal } from './terminal/index.ts'
 import { openUltra } from './ultra/index.ts'
+import { openUpdates, type UpdateDesktop } from './updates/index.ts'
 import { openUsage } from './usage/index.ts'
 import { openVault } from './vault/index.ts'
 import { openVision } from './vision/index.ts'
@@ -69,6 +70,8 @@ interface HostNeeds {
   clipboard?: SystemClipboard
   /** What the built-in browser needs of a window. */
   browser?: BrowserDesktop
+  /** What a packaged application needs to update itself. */
+  updates?: UpdateDesktop | undefined
   /** Signs somebody else in than the account service would, such as a pretend person. */
   openAccount?: OpenAccount
   /** Opens services beside those of the application, or in the place of one with the same name. */
@@ -94,9 +97,15 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const { encryption, appDataDir, openExternal, openMore } = host
   const { log } = base
   watchIndexedFolders(watchFolder)
-  const system = await openSystem({
+  const updates = openUpdates({
     ...base,
     version,
+    desktop: host.updates,
+    ask: (...request) => account.auth.ask(...request),
+  })
+  const system = await openSystem({
+    ...base,
+    updater: updates.updater,
     systemLocale,
     openExternal,
     listProbes: () => listServices().flatMap(({ probes }) => probes ?? []),
@@ -207,6 +216,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const services: Record<string, Service> = {
     config: openConfig({ ...base, listSettings: () => listServices().flatMap(({ settings }) => settings ?? []) }),
     system,
+    updates,
     account,
     providers,
     sessions,

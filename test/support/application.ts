@@ -26,6 +26,8 @@ export class Computer {
   readonly appDataDir = join(this.folder, 'application')
   /** What shows the application's window, if not the installed browser. */
   browser: string | undefined
+  /** What starts the application. */
+  command: readonly [string, ...string[]] = [process.execPath, 'dist/main/main.js']
   /** What the test has done, and why it failed, for whoever reads its traces. */
   readonly story: string[] = []
   readonly #started: Application[] = []
@@ -121,9 +123,10 @@ export class Application {
       const { size } = statSync(this.#debuggingAddress)
       writeFileSync(this.#debuggingAddress, ' '.repeat(size), { flag: 'r+' })
     }
+    const [program, ...programArguments] = computer.command
     this.process = spawn(
-      process.execPath,
-      ['dist/main/main.js', '--headless', '--remote-debugging-port=0', ...launchArguments],
+      program,
+      [...programArguments, '--headless', '--remote-debugging-port=0', ...launchArguments],
       {
         cwd: projectRoot,
         stdio: ['ignore', 'pipe', 'pipe'],

@@ -5,14 +5,14 @@ import { sidebarSections, workspaceSettings } from '@loomdesk/ipc/areas/workspac
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
+import type { Updater } from '../updates/index.ts'
 import { checkLoopbackPort, type DoctorProbe, runDoctor } from './doctor.ts'
 import { removeLeftovers } from './removeLeftovers.ts'
 import { revealPath } from './revealPath.ts'
 import { probeSafeMode } from './safeMode.ts'
-import { unsupportedUpdater } from './updater.ts'
 
 interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'host'> {
-  version: string
+  updater: Updater
   /** As "es-MX". */
   systemLocale: string
   openExternal(url: string): Promise<void>
@@ -21,10 +21,9 @@ interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'host'> {
 }
 
 /** Tells interfaces what the application and its host can do. */
-export async function openSystem({ config, dataDir, host, version, systemLocale, openExternal, listProbes }: Needs) {
+export async function openSystem({ config, dataDir, host, updater, systemLocale, openExternal, listProbes }: Needs) {
   // The interface speaks the system's language from the first start on.
   if (config.get(language) === undefined) await config.set(language, systemLocale.startsWith('es') ? 'es' : 'en')
-  const updater = unsupportedUpdater(version)
   const channels = serve(systemChannels, {
     'system:capabilities': () => ({
       selectFolderDialog: false,

@@ -92,15 +92,18 @@ test('a window whose program dies comes back in its place, until that happens tw
   expect(shell.opened).toHaveLength(3)
 })
 
-test('whoever closes the window is asked first while agents work', async () => {
+test('whoever closes the window or restarts is asked first while agents work', async () => {
   const idle = await open()
   expect(await idle.options.confirmClose!()).toBe(true)
+  expect(await idle.main.confirmQuit()).toBe(true)
   expect(idle.window.questions).toEqual([])
 
   const busy = await open({ workingAgents: 2 })
   busy.window.answer = false
   expect(await busy.options.confirmClose!()).toBe(false)
-  expect(busy.window.questions).toMatchObject([{ message: expect.stringContaining('2'), preselected: 'refuse' }])
+  expect(await busy.main.confirmQuit()).toBe(false)
+  const question = { message: expect.stringContaining('2'), preselected: 'refuse' }
+  expect(busy.window.questions).toMatchObject([question, question])
 })
 
 test('the window has the chosen size of the interface, from the start and after a change', async () => {

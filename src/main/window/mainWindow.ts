@@ -24,6 +24,8 @@ export interface MainWindowNeeds extends Pick<WindowOptions, 'page' | 'bridgeScr
 export interface MainWindow {
   /** Brings it before the person. */
   show(): void
+  /** Asks whether the agents at work may stop, if there are any. */
+  confirmQuit(): Promise<boolean>
   /** Sends one event to the page. What comes while there is no page is lost: the next one reads how things stand. */
   send(event: unknown): void
   /** The same for a picture of a page beside it. */
@@ -48,6 +50,7 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow
       window.show()
       window.focus()
     },
+    confirmQuit: () => confirmQuit(window, needs),
     send: (event) => window.send(event),
     sendPicture: (picture) => window.sendPicture(picture),
   }
@@ -92,7 +95,7 @@ async function openWindow(needs: MainWindowNeeds): Promise<ShellWindow> {
     bridgeScript,
     onRequest,
     decideNavigation,
-    ...(countWorkingAgents && { confirmClose: () => confirmQuit(countWorkingAgents()) }),
+    ...(countWorkingAgents && { confirmClose: () => confirmQuit(window, needs) }),
   })
   keepWindowState(window, needs)
 
@@ -114,10 +117,11 @@ async function openWindow(needs: MainWindowNeeds): Promise<ShellWindow> {
     },
   })
   return window
+}
 
-  async function confirmQuit(workingAgents: number): Promise<boolean> {
-    return workingAgents === 0 || window.ask(buildQuitQuestion(workingAgents, config.get(language)))
-  }
+async function confirmQuit(window: ShellWindow, { config, countWorkingAgents }: MainWindowNeeds): Promise<boolean> {
+  const workingAgents = countWorkingAgents?.() ?? 0
+  return workingAgents === 0 || window.ask(buildQuitQuestion(workingAgents, config.get(language)))
 }
 
 // Moving a window reports every step of the way. Only where it comes to rest is saved.

@@ -65,6 +65,9 @@ export const uiZoom = setting('ui.zoom', {
 /** Counts from the next start. */
 export const logLevel = setting('logLevel', { schema: z.enum(['debug', 'info', 'warn', 'error']), default: 'info' })
 
+/** Where new versions are found. Nowhere, unless somebody says so. */
+export const updateFeedUrl = setting('updates.feedUrl', { schema: z.string() })
+
 export interface UpdateStatus {
   state: 'unsupported' | 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'error'
   current: string
@@ -143,6 +146,7 @@ declare module '../contract.ts' {
   interface EventPayloads {
     /** Something has failed that nobody waited for. Only the first such failure is told. */
     'application-failure': { error: string }
+    'update-status': UpdateStatus
   }
   interface ChannelContracts extends Contracts<typeof systemChannels> {}
   interface Settings extends SettingValues<typeof language | typeof logLevel | typeof uiZoom> {}

@@ -6,6 +6,7 @@ import { useOrganizationId } from '../../components/account/index.ts'
 import { useFolders } from '../../components/folders/index.ts'
 import { isArchived, useProjects } from '../../components/projects/index.ts'
 import { useSessions } from '../../components/sessions/index.ts'
+import { UpdateChip } from '../../components/updates/index.ts'
 import { CommandButton, CommandIconButton } from '../../contributions/CommandControls.tsx'
 import { useWindowCommands } from '../../contributions/commands.ts'
 import { AccountRow } from './AccountRow.tsx'
@@ -108,6 +109,7 @@ export function SessionSidebar() {
         />
       </div>
       <div className="border-t border-border">
+        <UpdateChip />
         <AccountRow />
       </div>
     </aside>

@@ -1,0 +1,1 @@
+export { UpdateChip } from './UpdateChip.tsx'
