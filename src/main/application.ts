@@ -104,6 +104,9 @@ export async function runApplication(launch: Launch): Promise<void> {
   if (!services || isQuitting) return
   services.start()
   console.log('LoomDesk is open. Ctrl+C ends it.')
+  if (!headless) {
+    shell.enterMenu().catch((error: unknown) => logger.warn({ err: error }, 'The system does not list the application'))
+  }
 
   async function quitAndStart(next: (launchArguments: readonly string[]) => Promise<void>): Promise<void> {
     if (!(await (await openedWindow).confirmQuit())) return

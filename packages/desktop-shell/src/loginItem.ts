@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
+import { formatDesktopEntry, quoteCommand } from './desktopEntry.ts'
 import type { LoginItem } from './shell.ts'
 
 const name = 'LoomDesk'
@@ -19,24 +20,12 @@ const desktopEntry: LoginItem = {
       return
     }
     mkdirSync(dirname(entryPath()), { recursive: true })
-    const lines = [
-      '[Desktop Entry]',
-      'Type=Application',
-      `Name=${name}`,
-      `Exec=${command.map(quoteForEntry).join(' ')}`,
-    ]
-    writeFileSync(entryPath(), `${lines.join('\n')}\n`)
+    writeFileSync(entryPath(), formatDesktopEntry({ Name: name, Exec: quoteCommand(command) }))
   },
 }
 
 function entryPath(): string {
   return join(process.env['XDG_CONFIG_HOME'] || join(homedir(), '.config'), 'autostart', `${name}.desktop`)
-}
-
-/** Quoted for the command, then once more as every text of such a file. */
-function quoteForEntry(argument: string): string {
-  const quoted = `"${argument.replaceAll(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`
-  return quoted.replaceAll('\\', '\\\\').replaceAll('\n', '\\n')
 }
 
 const agentLabel = 'loomdesk.login'

@@ -61,6 +61,8 @@ export interface DesktopShell {
   /** Puts an icon where the desktop shows those of programs without a window. Rejects where none can ever be shown. */
   openTray(options: TrayOptions): Promise<Tray>
   readonly loginItem: LoginItem
+  /** Puts a packaged application into the system's menu, from where it also gets the links of its scheme. */
+  enterMenu(): Promise<void>
   /** Opens a web address in the default browser. Rejects anything but `http:` and `https:`, and when it cannot open. */
   openExternal(url: string): Promise<void>
   /** The application is about to end. Later launches wait for that and then start anew. */

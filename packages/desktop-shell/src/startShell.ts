@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { pageUrl } from './address.ts'
 import { AppWindow } from './appWindow.ts'
 import { BrowserProcess } from './browserProcess.ts'
@@ -132,6 +132,13 @@ class Shell implements DesktopShell {
     void this.#describeWindow().catch(() => {})
     const { openTray } = await import('./tray.ts')
     return openTray(options, this.#launch.options)
+  }
+
+  async enterMenu(): Promise<void> {
+    if (!this.installation) return
+    const { enterMenu } = await import('./menuEntry.ts')
+    const icon = join(this.resourcesDir, 'icon.png')
+    await enterMenu({ launcher: this.installation.launcher, folder: dirname(this.resourcesDir), icon })
   }
 
   openExternal(url: string): Promise<void> {
