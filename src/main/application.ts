@@ -62,6 +62,10 @@ export async function runApplication(launch: Launch): Promise<void> {
         encryption: shell.encryption,
         appDataDir: shell.appDataDir,
         openExternal: (url) => shell.openExternal(url),
+        async saveFile(file) {
+          if (!mainWindow) throw new Error('The window is closed.')
+          return mainWindow.saveFile(file)
+        },
         clipboard: shell.clipboard,
         updates: shell.installation && { installation: shell.installation, quit: quitAndStart },
         browser: { views: shell.views, sendPicture: (picture) => mainWindow?.sendPicture(picture) },

@@ -1,4 +1,4 @@
-import type { EncryptionService, SystemClipboard } from '@loomdesk/desktop-shell'
+import type { EncryptionService, SavedFile, SystemClipboard } from '@loomdesk/desktop-shell'
 import { watchIndexedFolders } from '@loomdesk/engine-core'
 import { openAccount, type OpenAccount } from './account/index.ts'
 import { openAgents } from './agents/index.ts'
@@ -66,6 +66,8 @@ interface HostNeeds {
   appDataDir?: string
   /** Shows a web address in the person's own browser. */
   openExternal(url: string): Promise<void>
+  /** Has the person choose where a file is saved. Answers its path, or nothing when they cancel. */
+  saveFile?(file: SavedFile): Promise<string | undefined>
   /** What the person pastes from. */
   clipboard?: SystemClipboard
   /** What the built-in browser needs of a window. */
@@ -108,6 +110,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     updater: updates.updater,
     systemLocale,
     openExternal,
+    saveFile: host.saveFile,
     listProbes: () => listServices().flatMap(({ probes }) => probes ?? []),
   })
 

@@ -6,7 +6,17 @@ import type { DevToolsEvent } from './devTools.ts'
 import type { PageServer } from './pageServer.ts'
 import { PageZoom } from './pageZoom.ts'
 import { askInWindow } from './question.ts'
-import type { PageGone, Rectangle, ShellLog, ShellPage, ShellQuestion, ShellWindow, WindowOptions } from './shell.ts'
+import { savedFiles, saveInBrowser } from './saveInBrowser.ts'
+import type {
+  PageGone,
+  Rectangle,
+  SavedFile,
+  ShellLog,
+  ShellPage,
+  ShellQuestion,
+  ShellWindow,
+  WindowOptions,
+} from './shell.ts'
 import { WindowPlace } from './windowPlace.ts'
 
 interface AppWindowNeeds {
@@ -17,6 +27,8 @@ interface AppWindowNeeds {
   /** Where that page leads. */
   address: string
   log: ShellLog
+  /** Takes saved files unasked where nobody would see the question. */
+  unseenFolder: string | undefined
   openExternal(url: string): Promise<void>
 }
 
@@ -135,6 +147,9 @@ export class AppWindow implements ShellWindow {
   sendPicture(picture: Uint8Array): void {
     this.#bridge.sendPicture(picture)
   }
+  saveFile(file: SavedFile): Promise<string | undefined> {
+    return saveInBrowser(file, { ...this.#needs, sessionId: this.#needs.target.sessionId })
+  }
   ask(question: ShellQuestion): Promise<boolean> {
     return askInWindow(question, {
       server: this.#needs.server,
@@ -249,7 +264,10 @@ export class AppWindow implements ShellWindow {
 
   /** Whether the window may show an address. What belongs outside is opened there. */
   #mayShow(url: string): boolean {
-    if (url.startsWith(`${pageOrigin}/`)) return /^\/(index\.html)?$/.test(new URL(url).pathname)
+    if (url.startsWith(`${pageOrigin}/`)) {
+      const { pathname } = new URL(url)
+      return /^\/(index\.html)?$/.test(pathname) || pathname.startsWith(savedFiles)
+    }
     const decision = this.#options.decideNavigation(url)
     if (decision.action === 'allow') return true
     if (decision.openExternal) this.#report(this.#needs.openExternal(decision.url))

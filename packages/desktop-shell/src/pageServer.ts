@@ -63,7 +63,7 @@ function contentSecurity(isDevelopment: boolean): string {
  */
 export class PageServer {
   readonly #server: Server
-  readonly #documents = new Map<string, string>()
+  readonly #documents = new Map<string, { content: string | Uint8Array; type: string }>()
   #page = Promise.withResolvers<ServedPage>()
 
   static async start(): Promise<PageServer> {
@@ -111,7 +111,16 @@ export class PageServer {
 
   /** Serves a document of the shell's own. Answers a function that ends it. */
   serveDocument(path: string, html: string): () => void {
-    this.#documents.set(path, html)
+    return this.#serve(path, { content: html, type: 'text/html; charset=utf-8' })
+  }
+
+  /** The same for a file that is to be saved, whatever it holds. */
+  serveFile(path: string, content: Uint8Array): () => void {
+    return this.#serve(path, { content, type: 'application/octet-stream' })
+  }
+
+  #serve(path: string, document: { content: string | Uint8Array; type: string }): () => void {
+    this.#documents.set(path, document)
     return () => void this.#documents.delete(path)
   }
 
@@ -125,7 +134,9 @@ export class PageServer {
     if (url?.host !== pageHost || request.headers.host !== pageHost) return refuse(response, 403)
     const document = this.#documents.get(url.pathname)
     if (document !== undefined) {
-      response.writeHead(200, { 'content-type': contentTypes['.html'], 'cache-control': 'no-store' }).end(document)
+      const { content, type } = document
+      const headers = { 'content-type': type, 'cache-control': 'no-store', 'x-content-type-options': 'nosniff' }
+      response.writeHead(200, headers).end(content)
       return undefined
     }
     const { source, icon } = await this.#page.promise

@@ -33,15 +33,21 @@ test.each(['', '{"browser":{"app_win', '{}', 'null'])(
   },
 )
 
-test.each(['', '"download_bubble":{},', '"download_bubble":{"partial_view_enabled":true,"shown":1},'])(
-  'a browser of an earlier version shows its downloads beside the window as well: %j',
+test.each([
+  '',
+  '"download":{"default_directory":"/home/ana/{\\"x\\"}"},"download_bubble":{},',
+  '"download_bubble":{"partial_view_enabled":true,"shown":1},',
+])(
+  'a browser of an earlier version asks where to save as well, and shows nothing over the window: %j',
   async (earlier) => {
     await prepareProfile(folder)
-    const [hidden = ''] = readFileSync(preferences(), 'utf8').match(/"download_bubble":\{.*?\},/) ?? []
+    const [hidden = ''] =
+      readFileSync(preferences(), 'utf8').match(/"download":\{.*?\},"download_bubble":\{.*?\},/) ?? []
     writeFileSync(preferences(), readFileSync(preferences(), 'utf8').replace(hidden, earlier))
     await prepareProfile(folder)
     expect(readPlacement(folder)).toBeDefined()
     expect(JSON.parse(readFileSync(preferences(), 'utf8'))).toMatchObject({
+      download: { prompt_for_download: true, ...JSON.parse(`{${earlier.replace(/,$/, '')}}`).download },
       download_bubble: { partial_view_enabled: false },
     })
   },

@@ -16,6 +16,8 @@ const firstPreferences = {
   // What a browser offers on its own account has no place in the window of an application.
   autofill: { credit_card_enabled: false, profile_enabled: false },
   credentials_enable_service: false,
+  // In the system's own dialog, as applications do.
+  download: { prompt_for_download: true },
   // It would cover the sidebar after each download.
   download_bubble: { partial_view_enabled: false },
   // A page fetched in advance goes past whoever watches what others send.
@@ -29,7 +31,7 @@ export async function prepareProfile(folder: string): Promise<void> {
   await endLeftOver(folder)
   // The browser has lost or damaged the file, or has never started.
   if (readPlacement(folder)) {
-    hideDownloadBubble(preferencesOf(folder))
+    catchUp(preferencesOf(folder))
     return
   }
   mkdirSync(join(folder, 'Default'), { recursive: true, mode: 0o700 })
@@ -37,17 +39,21 @@ export async function prepareProfile(folder: string): Promise<void> {
 }
 
 /** For a profile of an earlier version. The rest of the text stays, as when the window's place is written. */
-function hideDownloadBubble(file: string): void {
+function catchUp(file: string): void {
   const preferences = readFileSync(file, 'utf8')
-  const [bubble] = preferences.match(/"download_bubble":\{[^}]*\}/) ?? []
-  const facts = bubble
-    ? (JSON.parse(`{${bubble}}`) as { download_bubble: { partial_view_enabled?: boolean } }).download_bubble
-    : {}
-  if (facts.partial_view_enabled === false) return
-  const hidden = `"download_bubble":${JSON.stringify({ ...facts, partial_view_enabled: false })}`
-  const changed = bubble ? preferences.replace(bubble, hidden) : preferences.replace('{', `{${hidden},`)
+  const changed = ['download', 'download_bubble'].reduce(addFirstPreferences, preferences)
+  if (changed === preferences) return
   writeFileSync(`${file}.new`, changed)
   renameSync(`${file}.new`, file)
+}
+
+function addFirstPreferences(preferences: string, name: string): string {
+  const wanted = firstPreferences[name as 'download' | 'download_bubble']
+  const [found] = new RegExp(String.raw`"${name}":\{(?:[^"{}]|"(?:[^"\\]|\\.)*")*\}`).exec(preferences) ?? []
+  const facts = found ? (JSON.parse(`{${found}}`) as Record<string, object>)[name] : {}
+  const changed = `"${name}":${JSON.stringify({ ...facts, ...wanted })}`
+  if (!found) return preferences.replace('{', () => `{${changed},`)
+  return preferences.replace(found, () => changed)
 }
 
 /** Where the browser shows the application's window when it starts. */

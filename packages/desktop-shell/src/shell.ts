@@ -138,10 +138,18 @@ export interface ShellWindow {
   send(event: unknown): void
   /** Sends a picture, in the form of a PNG or JPEG file. The bridge script gets it with `onPicture`. */
   sendPicture(picture: Uint8Array): void
+  /** Has the person choose where a file is saved. Answers its path, or nothing when they cancel. */
+  saveFile(file: SavedFile): Promise<string | undefined>
   /** Asks in a small window of its own, which works while the page is dead. */
   ask(question: ShellQuestion): Promise<boolean>
   /** "closed" comes once, "unresponsive" again and again while the page hangs. Answers a function that ends the subscription. */
   on(event: 'closed' | 'unresponsive' | 'bounds-changed', listener: () => void): () => void
+}
+
+export interface SavedFile {
+  /** What the system's dialog offers. */
+  name: string
+  content: Uint8Array
 }
 
 export interface ShellQuestion {

@@ -153,6 +153,15 @@ test('the page learns where a file lies that a person gives it, and nothing of o
   expect([await find(0), await find(1)]).toEqual([path, ''])
 })
 
+test('a file is saved whatever its kind, and the page hears where', async () => {
+  const content = Buffer.from([0, 255, 10])
+  for (const name of ['año 5%.json', 'page.html', 'run.sh', 'setup.exe']) {
+    const path = await window.saveFile({ name, content })
+    expect(path).toBe(join(folder, 'data', 'saved', name))
+    expect(readFileSync(path!)).toEqual(content)
+  }
+})
+
 test('events arrive in order, from the first one on, and not after the page has stopped listening', async () => {
   expect(await page.evaluate(() => events)).toEqual(['early'])
   await page.evaluate(() => {

@@ -94,8 +94,9 @@ class Shell implements DesktopShell {
       const browser = await this.#runningBrowser()
       const address = this.#pageAddress
       const target = await browser.open(address)
-      const { server } = this.#launch
-      const needs = { browser, server, target, address, log: this.#log, openExternal }
+      const { server, options: launched } = this.#launch
+      const unseenFolder = launched.headless ? join(this.appDataDir, 'saved') : undefined
+      const needs = { browser, server, target, address, log: this.#log, openExternal, unseenFolder }
       const window = await AppWindow.open(options, needs)
       this.#window = window
       window.on('closed', () => {

@@ -1,4 +1,7 @@
+import { extname } from 'node:path'
+import type { SavedFile } from '@loomdesk/desktop-shell'
 import { formatError } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import { organizationPolicySettings } from '@loomdesk/ipc/areas/organizationPolicy'
 import { language, logLevel, safeMode, systemChannels, uiZoom } from '@loomdesk/ipc/areas/system'
 import { sidebarSections, workspaceSettings } from '@loomdesk/ipc/areas/workspace'
@@ -16,12 +19,15 @@ interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'host'> {
   /** As "es-MX". */
   systemLocale: string
   openExternal(url: string): Promise<void>
+  /** Absent where there is no window to ask in. */
+  saveFile?(file: SavedFile): Promise<string | undefined>
   /** Those of all services. */
   listProbes(): readonly DoctorProbe[]
 }
 
 /** Tells interfaces what the application and its host can do. */
-export async function openSystem({ config, dataDir, host, updater, systemLocale, openExternal, listProbes }: Needs) {
+export async function openSystem({ config, dataDir, host, updater, systemLocale, ...needs }: Needs) {
+  const { openExternal, saveFile, listProbes } = needs
   // The interface speaks the system's language from the first start on.
   if (config.get(language) === undefined) await config.set(language, systemLocale.startsWith('es') ? 'es' : 'en')
   const channels = serve(systemChannels, {
@@ -35,6 +41,15 @@ export async function openSystem({ config, dataDir, host, updater, systemLocale,
     }),
     'system:openExternal': ({ url }) => openExternal(url),
     'system:revealPath': ({ path }) => revealPath(path),
+    async 'system:saveFile'({ defaultName, contentsBase64, filters }) {
+      if (!saveFile) throw new Error('There is no window to ask in where the file is to be saved.')
+      const extension = filters?.[0]?.extensions[0]
+      const name = extension === undefined || extname(defaultName) !== '' ? defaultName : `${defaultName}.${extension}`
+      const path = await saveFile({ name, content: Buffer.from(contentsBase64, 'base64') }).catch((error: unknown) => {
+        throw localizedError(formatError(error), 'savedFile.notWritten', undefined, error)
+      })
+      return path === undefined ? { canceled: true } : { canceled: false, path }
+    },
     'system:selectFolder': () => {
       throw new Error('This system has no folder dialog of its own.')
     },

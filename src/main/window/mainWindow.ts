@@ -1,4 +1,4 @@
-import type { DesktopShell, ShellWindow, WindowOptions } from '@loomdesk/desktop-shell'
+import type { DesktopShell, SavedFile, ShellWindow, WindowOptions } from '@loomdesk/desktop-shell'
 import { language, uiZoom } from '@loomdesk/ipc/areas/system'
 import type { ConfigStore, Logger } from '../platform/index.ts'
 import { withIcon } from './appIcon.ts'
@@ -26,6 +26,8 @@ export interface MainWindow {
   show(): void
   /** Asks whether the agents at work may stop, if there are any. */
   confirmQuit(): Promise<boolean>
+  /** Has the person choose where a file is saved. Answers its path, or nothing when they cancel. */
+  saveFile(file: SavedFile): Promise<string | undefined>
   /** Sends one event to the page. What comes while there is no page is lost: the next one reads how things stand. */
   send(event: unknown): void
   /** The same for a picture of a page beside it. */
@@ -51,6 +53,7 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow
       window.focus()
     },
     confirmQuit: () => confirmQuit(window, needs),
+    saveFile: (file) => window.saveFile(file),
     send: (event) => window.send(event),
     sendPicture: (picture) => window.sendPicture(picture),
   }

@@ -100,6 +100,7 @@ export class StandInWindow implements ShellWindow {
     this.events.push(event)
   }
   sendPicture(): void {}
+  async saveFile(): Promise<undefined> {}
   async ask(question: ShellQuestion): Promise<boolean> {
     this.questions.push(question)
     return this.answer

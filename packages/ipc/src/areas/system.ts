@@ -9,6 +9,13 @@ import { setting, type SettingValues } from '../setting.ts'
  */
 export const SystemOpenExternalInput = z.strictObject({ url: z.url({ protocol: /^https?$/, normalize: true }) })
 
+export const SystemSaveFileInput = z.strictObject({
+  defaultName: z.string().min(1),
+  contentsBase64: z.base64(),
+  /** The kinds of file that fit. The first one gives its ending to a name without any. */
+  filters: z.array(z.strictObject({ name: z.string(), extensions: z.array(z.string().min(1)) })).optional(),
+})
+
 /** What the host of the main process can do for an interface. */
 export const SystemCapabilities = z.object({
   selectFolderDialog: z.boolean(),
@@ -129,6 +136,8 @@ export const systemChannels = {
     canceled: boolean
     path?: string
   }>(),
+  /** Has the person choose in the system's own dialog where a file is saved, and answers where that is. */
+  'system:saveFile': channel(inWindow, SystemSaveFileInput).answers<{ canceled: boolean; path?: string }>(),
   'system:safeModeGet': channel(
     { permission: LOCAL, remote: 'diagnostics:read' },
     z.undefined(),

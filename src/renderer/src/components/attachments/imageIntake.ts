@@ -1,4 +1,4 @@
-import { readAsDataUrl } from './uploadProtocol.ts'
+import { readAsDataUrl } from '../ui/base64.ts'
 import {
   MAX_IMAGE_BASE64_BYTES,
   MAX_IMAGE_RAW_BYTES,

@@ -2,6 +2,7 @@ import { type AttachmentRef, type AttachmentUpload, raceWithAbort } from '@loomd
 import { ATTACHMENT_CHUNK_BYTES } from '@loomdesk/ipc/constants/attachment'
 import { invoke, Refusal } from '../../ipc/index.ts'
 import { newId } from '../../store/index.ts'
+import { encodeBase64 } from '../ui/base64.ts'
 import { digest } from './digest.ts'
 import { readChecksum } from './readChecksum.ts'
 
@@ -211,20 +212,4 @@ function attachmentOf({ attachment }: AttachmentUpload): AttachmentRef {
 
 function describe({ name, type }: File): { name?: string; declaredMime?: string } {
   return { ...(name && { name }), ...(type && { declaredMime: type }) }
-}
-
-export async function encodeBase64(bytes: Uint8Array<ArrayBuffer> & { toBase64?(): string }): Promise<string> {
-  // Browsers of 2025 may lack it. The other way takes twenty times as long.
-  if (bytes.toBase64) return bytes.toBase64()
-  const url = await readAsDataUrl(new Blob([bytes]))
-  return url.slice(url.indexOf(',') + 1)
-}
-
-export function readAsDataUrl(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.addEventListener('load', () => resolve(reader.result as string))
-    reader.addEventListener('error', () => reject(reader.error!))
-    reader.readAsDataURL(blob)
-  })
 }

@@ -1,5 +1,5 @@
 import { invoke } from '../../ipc/index.ts'
-import { decodeBase64 } from '../ui/decodeBase64.ts'
+import { decodeBase64 } from '../ui/base64.ts'
 
 /** Hands every program what the page in view has copied: text with its formatting, or a picture. */
 export async function copyFromPage(sessionId: string): Promise<void> {

@@ -1,6 +1,5 @@
 import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { pushToast } from '../../store/index.ts'
 import { runOf } from '../sessions/index.ts'
 import { evaluatePerformanceBudgets } from '../sessions/runDiagnostics.ts'
 import { saveFile } from '../ui/index.ts'
@@ -17,8 +16,10 @@ export async function exportDiagnostics(sessionId: string, events: readonly Chat
     performanceBreaches: evaluatePerformanceBudgets(runDiagnostics),
     contextUsage: observeContextUsage(run.getState().contextTokens, events),
   })
-  saveFile(`loomdesk-diagnostics-${sessionId}.json`, bundle, 'application/json')
-  pushToast({ title: i18n.t('diagnostics.exported'), description: i18n.t('diagnostics.holds') })
+  await saveFile(`loomdesk-diagnostics-${sessionId}.json`, bundle, 'application/json', {
+    title: i18n.t('diagnostics.exported'),
+    description: i18n.t('diagnostics.holds'),
+  })
 }
 
 /** Only some browsers tell. */

@@ -19,7 +19,7 @@ import {
   IconButton,
   saveFile,
 } from '../ui/index.ts'
-import { decodeBase64 } from '../ui/decodeBase64.ts'
+import { decodeBase64 } from '../ui/base64.ts'
 import { ChangePictureDialog } from './ChangePictureDialog.tsx'
 import { findKind } from './documentKind.ts'
 import { documentLibrarySource, type DocumentSource, followSource } from './documentSource.ts'
@@ -83,7 +83,7 @@ function Framed({ source, onBack, tools, menu, children }: FramedProps) {
   const { name } = splitPath(path)
   const download = async () => {
     const content = await source.readBinary()
-    saveFile(name, decodeBase64(content.contentBase64), content.mime)
+    await saveFile(name, decodeBase64(content.contentBase64), content.mime)
   }
   return (
     <PanelPage

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { useStore } from '../../store/index.ts'
-import { decodeBase64 } from '../ui/decodeBase64.ts'
+import { decodeBase64 } from '../ui/base64.ts'
 import { followDocument } from './documentReading.ts'
 import type { DocumentSource } from './documentSource.ts'
 import { PdfPages } from './pdfPages.ts'

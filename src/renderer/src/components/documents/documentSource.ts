@@ -3,7 +3,7 @@ import type { DocumentBytes, DocumentLibrary, DocumentReading, WordPreview } fro
 import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import type { FileSource, ReadingOptions } from '../files/fileSource.ts'
-import { decodeBase64 } from '../ui/decodeBase64.ts'
+import { decodeBase64 } from '../ui/base64.ts'
 import { followLibrary } from './libraries.ts'
 import type { WorkbookSource } from './workbook.ts'
 import { externalOwner } from './externalOwner.ts'

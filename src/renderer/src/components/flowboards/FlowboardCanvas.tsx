@@ -140,12 +140,14 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
   const exportPicture = async () => {
     // A large board takes seconds.
     const notice = pushToast({ title: t('flowboard.drawingPicture'), durationMs: 60_000 })
+    let picture: Blob
     try {
       const { drawPicture } = await import('./boardPicture.tsx')
-      saveFile(nameFile(title, 'png'), await drawPicture(drawing.diagram), 'image/png')
+      picture = await drawPicture(drawing.diagram)
     } finally {
       dismissToast(notice)
     }
+    await saveFile(nameFile(title, 'png'), picture, 'image/png')
   }
   const listeners = useBoardShortcuts(frame, container, {
     copy: drawing.copy,
@@ -258,7 +260,10 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
           onShortcuts={() => setShowsShortcuts(true)}
           onExportPicture={() => void tellFailure(exportPicture(), t('flowboard.exportFailed'))}
           onExportFile={() =>
-            saveFile(nameFile(title, 'json'), JSON.stringify(drawing.diagram, null, 2), 'application/json')
+            void tellFailure(
+              saveFile(nameFile(title, 'json'), JSON.stringify(drawing.diagram, null, 2), 'application/json'),
+              t('flowboard.exportFailed'),
+            )
           }
           onImport={(file) => void tellFailure(importFile(file), t('flowboard.importFailed'))}
         />

@@ -15,6 +15,12 @@ const en = {
     costLocal: 'Local',
     costLocalHint: 'Ran on a local model, which costs nothing',
   },
+  savedFile: {
+    title: 'Saved as {{name}}',
+    show: 'Show',
+    notShown: 'The file could not be shown',
+    notWritten: 'The file could not be saved there. The folder may be protected, or its disk full.',
+  },
   leaving: {
     title: 'Leave without saving?',
     hint: 'What you have changed here is lost.',
@@ -38,6 +44,12 @@ const es: typeof en = {
     agentPinned: 'Fijado a esta tarea',
     costLocal: 'Local',
     costLocalHint: 'Se ejecutó en un modelo local, que no cuesta nada',
+  },
+  savedFile: {
+    title: 'Guardado como {{name}}',
+    show: 'Mostrar',
+    notShown: 'No se pudo mostrar el archivo',
+    notWritten: 'No se pudo guardar el archivo ahí. La carpeta puede estar protegida, o su disco, lleno.',
   },
   leaving: {
     title: '¿Salir sin guardar?',

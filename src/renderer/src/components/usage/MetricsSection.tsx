@@ -6,7 +6,7 @@ import { useConfigValue, useStore } from '../../store/index.ts'
 import { SettingRow } from '../ui/SettingRow.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, cn, InlineError, saveFile, ScrollArea, Select, useAttempt } from '../ui/index.ts'
-import { decodeBase64 } from '../ui/decodeBase64.ts'
+import { decodeBase64 } from '../ui/base64.ts'
 import { summarizeByDay, summarizeByProviderModel } from './summarize.ts'
 import { metricsHistory } from './usageReadings.ts'
 
@@ -21,7 +21,7 @@ export function MetricsSection() {
   const exportMetrics = () =>
     attempt(async () => {
       const { filename, contentBase64 } = await invoke('metrics:export')
-      saveFile(filename, decodeBase64(contentBase64), 'text/csv')
+      await saveFile(filename, decodeBase64(contentBase64), 'text/csv')
     })
   const kept = [...new Set([...retentions, days ?? 30])].toSorted((a, b) => a - b)
   return (
