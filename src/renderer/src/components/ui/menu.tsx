@@ -127,7 +127,7 @@ export function MenuSlider({ icon, label, value, format, onConfirm, ...range }: 
       // The entry would take the focus from the slider in it.
       onPointerMove={(event) => slider.current?.matches(':focus') && event.preventDefault()}
     >
-      <div role="none" className={rowLook} onFocus={() => slider.current?.focus()}>
+      <div className={rowLook} onFocus={() => slider.current?.focus()}>
         {icon && <Icon icon={icon} className="opacity-75" />}
         <input
           ref={slider}
