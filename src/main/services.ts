@@ -215,6 +215,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const documents = openDocuments({ ...world, projects: projects.mirror })
   const artifacts = openArtifacts({ ...world, documents: documents.service })
 
+  const instructions = openInstructions(world)
+
   const listServices = () => Object.values(services)
   const services: Record<string, Service> = {
     config: openConfig({ ...base, listSettings: () => listServices().flatMap(({ settings }) => settings ?? []) }),
@@ -224,7 +226,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     providers,
     sessions,
     approvals,
-    instructions: openInstructions(world),
+    instructions,
     hooks: openHooks(world),
     profiles,
     memory,
@@ -273,7 +275,12 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     }),
     continuations,
     exports: openExports(world),
-    diagnostics: openDiagnostics({ ...world, readProjectNotes: memory.readProjectNotes }),
+    diagnostics: openDiagnostics({
+      ...world,
+      readProjectNotes: memory.readProjectNotes,
+      listStages: (sessionId) => listServices().map((service) => service.diagnose?.(sessionId) ?? {}),
+      getEffectiveConfiguration: instructions.getEffectiveConfiguration,
+    }),
     awaySummaries: openAwaySummaries(world),
     mailbox,
     sideQuestions: openSideQuestions({ ...world, mailbox: mailbox.mailbox }),

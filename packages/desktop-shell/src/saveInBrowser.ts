@@ -30,6 +30,8 @@ export async function saveInBrowser({ name, content }: SavedFile, needs: Needs):
   const stopServing = server.serveFile(path, content)
   const { promise: ended, resolve, reject } = Promise.withResolvers<string | undefined>()
   void browser.ended.then((reason) => reject(new Error(reason)))
+  // Whatever fails first is told.
+  ended.catch(() => {})
   let id: unknown
   let lastProgress = performance.now()
   const stopListening = devTools.listen(({ method, params }) => {

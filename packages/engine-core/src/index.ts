@@ -90,9 +90,12 @@ export {
 export {
   captureWorkspaceSnapshot,
   createDiagnosticSnapshot,
+  diagnoseSystem,
+  diagnoseToolCall,
   exportDiagnosticBundle,
   sanitizeDiagnosticData,
   stableDiagnosticJson,
+  type SystemDoctorInput,
 } from './diagnostic-snapshot/index.ts'
 export { LspDiagnosticsRegistry, readPosition } from './diagnostics/index.ts'
 export { createDefaultExecutors, type ExecutorOptions } from './executors/defaultExecutors.ts'

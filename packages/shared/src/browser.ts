@@ -2,6 +2,7 @@
 
 export type * from './checkpoints/index.ts'
 export * from './context/index.ts'
+export type * from './diagnostics/index.ts'
 export * from './errors/index.ts'
 export type * from './events/index.ts'
 export type * from './hooks/index.ts'

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { openAccountService } from '@loomdesk/account-service'
 import { LastGoodCopy } from '@loomdesk/engine-shared/db'
-import { localizedText } from '@loomdesk/ipc'
+import { localizedError } from '@loomdesk/ipc'
 import {
   type AccountRepair,
   authBaseUrl,
@@ -94,11 +94,11 @@ export async function openAccount(needs: Needs) {
       const { signedIn, unverified, user, local: isLocal } = auth.status()
       // The address of the application's own account is a made-up one.
       if (signedIn && !unverified) return { state: 'ok', detail: isLocal ? '' : (user?.email ?? '') }
-      const detail = signedIn
-        ? localizedText('The account service does not answer', 'doctor.accountUnverified')
-        : localizedText('Nobody is signed in', 'doctor.signedOut')
-      return { state: 'error', detail, action: 'openAccountSettings' }
+      throw signedIn
+        ? localizedError('The account service does not answer', 'doctor.accountUnverified')
+        : localizedError('Nobody is signed in', 'doctor.signedOut')
     },
+    cure: 'openAccountSettings',
   }
   return {
     auth,

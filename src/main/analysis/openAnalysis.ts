@@ -57,6 +57,10 @@ export function openAnalysis({ log, sessions, approvals, language = new Language
     channels: serve(lspChannels, {
       'lsp:status': ({ sessionId }) => language.getStatus(sessions.resolveFolder(sessionId)),
     }),
+    diagnose(sessionId: string) {
+      const metadata = { ...language.getStatus(sessions.resolveFolder(sessionId)) }
+      return { lsp: { status: 'pass' as const, reasonCode: 'lsp-status-observed', metadata } }
+    },
     dispose: () => language.dispose(),
   }
 }

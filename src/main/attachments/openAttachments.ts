@@ -107,6 +107,7 @@ export function openAttachments({ getSessions, ...needs }: Needs) {
     ofMessages: createMessageAttachments(store),
     channels,
     sessionModule,
+    diagnose: () => ({ artifacts: { status: 'pass' as const, reasonCode: 'artifact-store-wired' } }),
     async start(): Promise<void> {
       cleaning = setInterval(() => void cleanUp(), CLEANUP_MS).unref()
       await cleanUp()

@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
@@ -34,4 +34,48 @@ test('what helpers get tells of changed files and of the context, without keys a
   expect(tools.items).toContainEqual({ name: 'read_files', status: 'loaded' })
   expect(context.provider).toMatchObject({ inputTokens: 321, outputTokens: expect.any(Number) })
   expect(context.estimatedTotalTokens).toBe(321)
+})
+
+test('people learn how far a tool gets, what the session lacks, and which rules its agent follows', async () => {
+  const { ask, create, homeDir, invoke, project, server } = await openAgentWorld()
+  server.play(['Done.'])
+  const sessionId = await create()
+  const diagnose = (toolName: string, presenter?: object) =>
+    invoke('diagnostics:toolDoctor', { sessionId, toolName, presenter: presenter as never })
+  expect((await diagnose('read_files')).stages.routing).toMatchObject({ status: 'unknown' })
+
+  await ask(sessionId, 'Mend it')
+  const own = { toolName: 'read_files', registry: 'renderer-tool-presenters', category: 'read', labelKey: 'chat.read' }
+  expect(await diagnose('read_files', own)).toMatchObject({
+    stages: { executor: { status: 'pass' }, presenter: { reasonCode: 'renderer-presenter-resolved' } },
+  })
+  const { items } = (
+    await invoke('diagnostics:context', { sessionId, contextUsage: { status: 'unavailable' } })
+  ).sections.find(({ kind }) => kind === 'tools')!
+  const deferred = items.find(({ status }) => status === 'deferred')!
+  expect((await diagnose(deferred.name)).firstFailure).toMatchObject({ name: 'executor' })
+  expect((await diagnose('invented', own)).firstFailure).toMatchObject({ name: 'routing' })
+
+  const { components } = await invoke('diagnostics:systemDoctor', { sessionId })
+  expect(components).toMatchObject({
+    providers: { status: 'pass', metadata: { modelId: expect.any(String) } },
+    backgroundJobs: { status: 'pass', metadata: { total: 0, active: 0 } },
+    scheduler: { status: 'unknown', reasonCode: 'scheduler-control-not-wired' },
+  })
+
+  const rules = [
+    join(project, '.tarvo', 'rules', 'managed', 'a.md'),
+    join(project, 'AGENTS.md'),
+    join(homeDir, 'rules', 'b.md'),
+  ]
+  for (const path of rules) {
+    mkdirSync(join(path, '..'), { recursive: true })
+    writeFileSync(path, 'Be kind.')
+  }
+  const found = (await invoke('diagnostics:effectiveConfig', { sessionId })).rules
+  expect(found.map(({ source, precedence }) => [source, precedence])).toEqual([
+    ['workspace', 0],
+    ['managed', 2],
+    ['global', 4],
+  ])
 })

@@ -3,6 +3,7 @@ import {
   createDiagnosticSnapshot,
   exportDiagnosticBundle,
   redactBackgroundText,
+  type SystemDoctorInput,
 } from '@loomdesk/engine-core'
 import { type ContextInput, createContextBudget } from '@loomdesk/engine-shared'
 import { gitService } from '../git/index.ts'
@@ -13,6 +14,8 @@ interface BundleInput {
   context: { inputs: readonly ContextInput[]; provider?: object }
   /** What interfaces have measured. */
   observations?: object
+  /** What services see of themselves. */
+  system?: SystemDoctorInput
   /** Keys that must not leave the machine. */
   secrets: readonly string[]
 }
@@ -22,7 +25,7 @@ const UNKNOWN = 'unknown'
 
 /** Writes what somebody needs who helps from afar. A folder without a repository, or a machine without git, is said to be so. */
 export async function buildEngineDiagnosticBundle(input: BundleInput): Promise<string> {
-  const { workspaceRoot: root, context, observations, secrets } = input
+  const { workspaceRoot: root, context, observations, system, secrets } = input
   const clean = (text: string) => strikeOutSecrets(redactBackgroundText(text.replaceAll(root, '…'), secrets))
   const [status, commits] = await Promise.all([
     gitService.statusDetailed(root).catch(() => undefined),
@@ -45,6 +48,6 @@ export async function buildEngineDiagnosticBundle(input: BundleInput): Promise<s
   })
   const { inputs, provider } = context
   return exportDiagnosticBundle(
-    createDiagnosticSnapshot({ workspace, context: createContextBudget(inputs, provider), observations }),
+    createDiagnosticSnapshot({ workspace, context: createContextBudget(inputs, provider), observations, system }),
   )
 }

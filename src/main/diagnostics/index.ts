@@ -1,1 +1,2 @@
 export { openDiagnostics } from './openDiagnostics.ts'
+export type { SystemStages } from './openDiagnostics.ts'

@@ -1,8 +1,11 @@
 import { resolve } from 'node:path'
+import { localizedText } from '@loomdesk/ipc'
 import { fsChannels } from '@loomdesk/ipc/areas/fs'
 import { attachmentPathProblem } from '../../shared/plans/attachmentPath.ts'
 import { LOCAL_DEVICE_ID, serve, type Events } from '../ipc/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
+import type { DoctorProbe } from '../system/index.ts'
+import { listUnwatchedFolders } from '../watch/index.ts'
 import { driveOf, resolveBrowsableDirectory } from './browseFolders.ts'
 import { findFiles } from './findFiles.ts'
 import { FollowedFolders } from './followedFolders.ts'
@@ -44,5 +47,15 @@ export function openFiles({ sessions, listKnownFolders, ...events }: Needs) {
       sessions.access.write(sessionId, () => ({ digest: writeWorkspaceFile(resolveCwd(sessionId), path, text) })),
     'fs:follow': ({ sessionId }, { deviceId }) => followed.follow(deviceId, sessionId),
   })
-  return { channels, dispose: () => followed.dispose() }
+  return { channels, probes: [largeRepositories], dispose: () => followed.dispose() }
+}
+
+const largeRepositories: DoctorProbe = {
+  id: 'large-repository',
+  look() {
+    const names = listUnwatchedFolders().join(', ')
+    if (names === '') return { state: 'ok', detail: '' }
+    const detail = `Too large to be watched: ${names}`
+    return { state: 'unsupported', detail: localizedText(detail, 'doctor.unwatchedFolders', { names }) }
+  },
 }

@@ -99,21 +99,17 @@ const probes: readonly DoctorProbe[] = [
     async look() {
       const { ok, detail } = await commandAvailable('git', ['--version'])
       if (ok) return { state: 'ok', detail }
-      const isMissing = detail.includes('ENOENT')
-      return {
-        state: 'error',
-        detail: isMissing ? localizedText(detail, 'git.notInstalled') : detail,
-        action: 'installGit',
-      }
+      return { state: 'error', detail: detail.includes('ENOENT') ? localizedText(detail, 'git.notInstalled') : detail }
     },
+    cure: 'installGit',
   },
   {
     id: 'git-lfs',
     async look() {
       const { ok, detail } = await commandAvailable('git-lfs', ['version'])
-      if (ok) return { state: 'ok', detail }
       // Few repositories need it.
-      return { state: 'unsupported', detail: localizedText(detail, 'doctor.withoutLfs'), action: 'installGitLfs' }
+      return ok ? { state: 'ok', detail } : { state: 'unsupported', detail: localizedText(detail, 'doctor.withoutLfs') }
     },
+    cure: 'installGitLfs',
   },
 ]

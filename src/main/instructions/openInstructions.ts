@@ -11,11 +11,13 @@ import {
 } from '@loomdesk/engine-core'
 import { localizedError } from '@loomdesk/ipc'
 import { globalInstructions, instructionsChannels, skillChannels } from '@loomdesk/ipc/areas/instructions'
+import type { EffectiveConfiguration } from '@loomdesk/ipc/areas/diagnostics'
 import { language } from '@loomdesk/ipc/areas/system'
 import { LOCAL_DEVICE_ID, serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { isSafeModeComponentIsolated } from '../system/index.ts'
+import { locateRules } from './effectiveConfiguration.ts'
 import { listInstructions } from './listInstructions.ts'
 import { describeManagedSkill, managedDirectory, VERIFY_ID } from './managedSkills.ts'
 import { createStyleCommand, writeStylePrompt } from './outputStyles.ts'
@@ -110,6 +112,11 @@ export function openInstructions({ config, homeDir, log, sessions }: Needs) {
   }
   const findPlace = (sessionId: string | undefined) => (sessionId === undefined ? undefined : findFolder(sessionId))
   return {
+    getEffectiveConfiguration(sessionId: string): EffectiveConfiguration {
+      const folder = findFolder(sessionId)
+      const listed = listInstructions(rules.list(folder), commands.list(folder), config.get(language))
+      return { rules: locateRules(listed.rules, rules.listRoots(folder), folder) }
+    },
     settings: [globalInstructions],
     channels: {
       ...serve(instructionsChannels, {

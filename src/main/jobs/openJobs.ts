@@ -106,6 +106,11 @@ export function openJobs({ sessions, approvals, artifactStore, listSecrets, reso
     settings: [completionMode],
     channels,
     sessionModule,
+    diagnose(sessionId: string) {
+      const listed = jobs.list(sessionId)
+      const metadata = { total: listed.length, active: listed.filter(isJobActive).length }
+      return { backgroundJobs: { status: 'pass' as const, reasonCode: 'background-job-store-wired', metadata } }
+    },
     async start(): Promise<void> {
       cleaning = setInterval(cleanUp, CLEANUP_MS).unref()
       await Promise.all([notices.start(), jobs.reconcile()])

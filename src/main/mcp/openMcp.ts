@@ -10,7 +10,7 @@ import {
   toMcpSecretKey,
   type ToolArtifactStore,
 } from '@loomdesk/engine-core'
-import { type ChannelRequest, localizedText } from '@loomdesk/ipc'
+import { type ChannelRequest, localizedError, localizedText } from '@loomdesk/ipc'
 import { mcpChannels } from '@loomdesk/ipc/areas/mcp'
 import { allowedMcpServers, deniedMcpServers } from '@loomdesk/ipc/areas/organizationPolicy'
 import { serve } from '../ipc/index.ts'
@@ -95,14 +95,22 @@ export function openMcp({ secrets: secretStore, openExternal: openUrl, ...needs 
       const failing = servers.filter((server) => problems.find(server)).map(({ name }) => name)
       if (failing.length === 0) return { state: 'ok', detail: describeCount(servers.length) }
       const names = failing.join(', ')
-      const detail = localizedText(`Agents cannot use: ${names}`, 'doctor.failingServers', { names })
-      return { state: 'error', detail, action: 'openMcpSettings' }
+      throw localizedError(`Agents cannot use: ${names}`, 'doctor.failingServers', { names })
     },
+    cure: 'openMcpSettings',
   }
   return {
     channels,
     sessionModule,
     probes: [probe],
+    diagnose() {
+      try {
+        const metadata = { servers: resolveMcpServerRegistrations(getPath()).length }
+        return { mcp: { status: 'pass' as const, reasonCode: 'mcp-settings-observed', metadata } }
+      } catch {
+        return { mcp: { status: 'blocked' as const, reasonCode: 'mcp-settings-unreadable' } }
+      }
+    },
     // The servers that it lists run unasked, and it may hold their keys.
     guards: () => [{ path: getPath(), isSecret: true }],
   }

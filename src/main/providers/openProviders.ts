@@ -1,4 +1,4 @@
-import { localizedText } from '@loomdesk/ipc'
+import { localizedError } from '@loomdesk/ipc'
 import {
   auxiliaryAgent,
   lastModel,
@@ -43,10 +43,10 @@ export function openProviders({ secrets, openExternal, onModelsHidden, ...base }
     id: 'providers',
     look() {
       const count = store.listProviders().length
-      if (count > 0) return { state: 'ok', detail: describeCount(count) }
-      const detail = localizedText('0 configured', 'doctor.noneConfigured')
-      return { state: 'error', detail, action: 'openProviderSettings' }
+      if (count === 0) throw localizedError('0 configured', 'doctor.noneConfigured')
+      return { state: 'ok', detail: describeCount(count) }
     },
+    cure: 'openProviderSettings',
   }
   return {
     store,

@@ -2,6 +2,7 @@ import type { ToolArtifactStore } from '@loomdesk/engine-core'
 import type { Setting } from '@loomdesk/ipc'
 import type { ApprovalGate, ApprovalNeeds, GuardedPath, OpenFolder } from '../approvals/index.ts'
 import type { Confirmations } from '../confirmations/index.ts'
+import type { SystemStages } from '../diagnostics/index.ts'
 import type { FolderStore } from '../folders/index.ts'
 import type { Dispatch, Events, ServedChannel } from '../ipc/index.ts'
 import type { ConfigStore, Logger } from '../platform/index.ts'
@@ -74,6 +75,8 @@ export interface Service {
   describePage?: ApprovalNeeds['describePage']
   /** Tells people who look for the reason of a problem whether it has what it needs. */
   probes?: readonly DoctorProbe[]
+  /** The same for one session, as its place among the components of the application. */
+  diagnose?(sessionId: string): SystemStages
   /** Removes what it keeps for a project that is deleted. The project's sessions have gone by then. */
   projectRemoval?: ProjectRemoval
   /** Begins what neither the window nor the first requests wait for. A failure is logged. */

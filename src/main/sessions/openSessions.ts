@@ -1,5 +1,5 @@
 import { endProcessTree, findRipgrep, listExecutionEnvironments } from '@loomdesk/engine-core'
-import { localizedText } from '@loomdesk/ipc'
+import { localizedError } from '@loomdesk/ipc'
 import { executionEnvironmentChannels } from '@loomdesk/ipc/areas/executionEnvironment'
 import { contextTiers, modelContextWindow } from '@loomdesk/ipc/areas/provider'
 import { defaultMode, effortPreference } from '@loomdesk/ipc/areas/session'
@@ -48,6 +48,15 @@ export function openSessions(needs: Needs) {
       ...serve(executionEnvironmentChannels, { 'executionEnvironment:list': () => listExecutionEnvironments() }),
     },
     probes,
+    diagnose(sessionId: string) {
+      const { providerId, modelId } = manager.store.requireRecord(sessionId)
+      return {
+        providers:
+          providerId && modelId
+            ? { status: 'pass' as const, reasonCode: 'session-provider-selected', metadata: { providerId, modelId } }
+            : { status: 'blocked' as const, reasonCode: 'session-provider-not-selected' },
+      }
+    },
     /** Call it once, when all who take part in the life of sessions are known. Nothing waits for it but the requests. */
     startEngine(participants: readonly SessionModule[]): void {
       manager.join(participants)
@@ -64,19 +73,12 @@ export function openSessions(needs: Needs) {
 
 const probes: readonly DoctorProbe[] = [
   {
-    id: 'environment',
-    look() {
-      const available = listExecutionEnvironments().filter(({ status }) => status === 'available')
-      return { state: available.length > 0 ? 'ok' : 'error', detail: available.map(({ label }) => label).join(', ') }
-    },
-  },
-  {
     id: 'tools',
     async look() {
       // Most tools are a part of the application. This one is a program beside it.
       if (await findRipgrep()) return { state: 'ok', detail: 'ripgrep' }
-      const detail = localizedText('The program that searches files does not run', 'doctor.noSearch')
-      return { state: 'error', detail, action: 'repairToolCatalog' }
+      throw localizedError('The program that searches files does not run.', 'doctor.noSearch')
     },
+    cure: 'repairToolCatalog',
   },
 ]

@@ -6,23 +6,33 @@ import { promisify } from 'node:util'
 import { executableCandidates, getUserEnvironment } from '@loomdesk/engine-core'
 import { formatError } from '@loomdesk/engine-shared'
 import { localizedText } from '@loomdesk/ipc'
-import type { DoctorCheck } from '@loomdesk/ipc/areas/system'
+import type { DoctorAction, DoctorCheck } from '@loomdesk/ipc/areas/system'
 
-/** Looks at one thing that a service needs, and changes nothing. What it throws is the problem. */
+type Finding = Pick<DoctorCheck, 'detail' | 'state'>
+
+/** Looks at one thing that a service needs, and changes nothing. */
 export interface DoctorProbe extends Pick<DoctorCheck, 'id'> {
-  look(): Omit<DoctorCheck, 'id'> | Promise<Omit<DoctorCheck, 'id'>>
+  /** What it throws is a problem, too. */
+  look(): Finding | Promise<Finding>
+  /** Helps when not all is well. */
+  cure?: DoctorAction
 }
 
 export function runDoctor(probes: readonly DoctorProbe[]): Promise<DoctorCheck[]> {
   return Promise.all(
-    probes.map(async ({ id, look }) => {
-      try {
-        return { id, ...(await look()) }
-      } catch (error) {
-        return { id, state: 'error' as const, detail: formatError(error) }
-      }
+    probes.map(async (probe) => {
+      const finding = await tryToLook(probe)
+      return { id: probe.id, ...finding, ...(finding.state !== 'ok' && probe.cure && { action: probe.cure }) }
     }),
   )
+}
+
+async function tryToLook({ look }: DoctorProbe): Promise<Finding> {
+  try {
+    return await look()
+  } catch (error) {
+    return { state: 'error', detail: formatError(error) }
+  }
 }
 
 /** Says how many of its kind are set up. */

@@ -1,7 +1,7 @@
 import { extname } from 'node:path'
 import type { SavedFile } from '@loomdesk/desktop-shell'
 import { formatError } from '@loomdesk/engine-shared'
-import { localizedError } from '@loomdesk/ipc'
+import { localizedError, localizedText } from '@loomdesk/ipc'
 import { organizationPolicySettings } from '@loomdesk/ipc/areas/organizationPolicy'
 import { language, logLevel, safeMode, systemChannels, uiZoom } from '@loomdesk/ipc/areas/system'
 import { sidebarSections, workspaceSettings } from '@loomdesk/ipc/areas/workspace'
@@ -12,7 +12,7 @@ import type { Updater } from '../updates/index.ts'
 import { checkLoopbackPort, type DoctorProbe, runDoctor } from './doctor.ts'
 import { removeLeftovers } from './removeLeftovers.ts'
 import { revealPath } from './revealPath.ts'
-import { probeSafeMode } from './safeMode.ts'
+import { describeSafeMode } from './safeMode.ts'
 
 interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'host'> {
   updater: Updater
@@ -76,18 +76,21 @@ export async function openSystem({ config, dataDir, host, updater, systemLocale,
     },
   }
   const probes: DoctorProbe[] = [
-    { id: 'runtime', look: () => ({ state: host === 'desktop' ? 'ok' : 'unsupported', detail: host }) },
-    { id: 'safe-mode', look: () => probeSafeMode(config) },
+    {
+      id: 'runtime',
+      look: () =>
+        host === 'desktop'
+          ? { state: 'ok', detail: localizedText(host, 'doctor.withWindow') }
+          : { state: 'unsupported', detail: localizedText(host, 'doctor.withoutWindow') },
+    },
+    { id: 'safe-mode', look: () => describeSafeMode(config), cure: 'turnOffSafeMode' },
     {
       id: 'ports',
       async look() {
-        try {
-          await checkLoopbackPort()
-          return { state: 'ok', detail: '127.0.0.1' }
-        } catch (error) {
-          return { state: 'error', detail: formatError(error), action: 'checkLoopbackPolicy' }
-        }
+        await checkLoopbackPort()
+        return { state: 'ok', detail: '127.0.0.1' }
       },
+      cure: 'checkLoopbackPolicy',
     },
   ]
   return {

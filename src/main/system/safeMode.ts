@@ -18,18 +18,14 @@ export function isSafeModeComponentIsolated(
 }
 
 /** While the setting is damaged, nothing that it could keep away reaches an agent. */
-export function probeSafeMode(config: Pick<ServiceBase['config'], 'get'>): ReturnType<DoctorProbe['look']> {
+export function describeSafeMode(config: Pick<ServiceBase['config'], 'get'>): ReturnType<DoctorProbe['look']> {
   try {
-    const { enabled, isolated } = config.get(safeMode)
-    const detail = enabled
-      ? localizedText(`isolated: ${isolated.join(', ')}`, 'doctor.safeModeOn')
-      : localizedText('off', 'doctor.safeModeOff')
-    return { state: 'ok', detail }
-  } catch (error) {
+    const { enabled } = config.get(safeMode)
     return {
-      state: 'error',
-      detail: localizedText(formatError(error), 'doctor.safeModeDamaged'),
-      action: 'turnOffSafeMode',
+      state: 'ok',
+      detail: enabled ? localizedText('on', 'doctor.safeModeOn') : localizedText('off', 'doctor.safeModeOff'),
     }
+  } catch (error) {
+    return { state: 'error', detail: localizedText(formatError(error), 'doctor.safeModeDamaged') }
   }
 }

@@ -152,6 +152,15 @@ export class FolderWatch {
     }
   }
 
+  /** Too large for the system to watch. What changes in it is found out now and then. */
+  get isBlind(): boolean {
+    return this.#blindRescan !== undefined
+  }
+
+  get root(): string {
+    return this.#root
+  }
+
   #goBlind(): void {
     this.#blindRescan ??= setInterval(() => this.#tell('rescan'), BLIND_RESCAN_MS).unref()
   }
@@ -184,6 +193,12 @@ export class FolderWatch {
 }
 
 const openWatches = new Set<FolderWatch>()
+
+/** The folders whose changes are noticed late. */
+export function listUnwatchedFolders(): string[] {
+  return [...openWatches].filter(({ isBlind }) => isBlind).map(({ root }) => root)
+}
+
 /** Linux keeps 16,384 events at most and drops the others without a word. Node takes all that are there in one go. */
 const FLOOD = 8000
 let eventsInOneGo = 0

@@ -1,2 +1,3 @@
+export { listUnwatchedFolders } from './folderWatch.ts'
 export { ShownFolders } from './shownFolders.ts'
 export { watchFolder } from './watchFolder.ts'

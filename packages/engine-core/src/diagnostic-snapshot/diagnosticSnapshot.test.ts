@@ -3,6 +3,8 @@ import { expect, test } from 'vitest'
 import {
   captureWorkspaceSnapshot,
   createDiagnosticSnapshot,
+  diagnoseSystem,
+  diagnoseToolCall,
   exportDiagnosticBundle,
   sanitizeDiagnosticData,
   stableDiagnosticJson,
@@ -66,4 +68,20 @@ test('a bundle tells how the repository stands and what fills the context', asyn
     provider: { providerId: 'mine' },
     sections: [{ kind: 'activeTurn' }, { kind: 'tools', estimatedTokens: 150, uncertainty: 'high', itemCount: 1 }],
   })
+})
+
+test('a report names the first obstacle on the way, and says what nobody has seen', () => {
+  const pass = { status: 'pass', reasonCode: 'here' } as const
+  const blocked = { status: 'blocked', reasonCode: 'deferred' } as const
+  const promptCache = { providerId: 'mine', strategy: 'pinned', classification: 'stable' as const, sequence: 2 }
+  const report = diagnoseToolCall({
+    toolName: 'editor',
+    stages: { bridge: blocked, executor: blocked, routing: pass },
+    promptCache: { ...promptCache, changedSegments: [], accountId: 'ana' } as never,
+  })
+  expect(report.firstFailure).toEqual({ name: 'executor', stage: blocked })
+  expect(report.stages.schema.status).toBe('unknown')
+  expect(report.promptCache).toEqual({ ...promptCache, changedSegments: [] })
+  expect(diagnoseSystem()).not.toHaveProperty('firstFailure')
+  expect(diagnoseSystem({ components: { lsp: blocked } }).firstFailure?.name).toBe('lsp')
 })

@@ -1,4 +1,5 @@
-import type { ContextBudget } from '@loomdesk/engine-shared'
+import type { ContextBudget, PromptCacheSummary, SystemDoctorReport, ToolDoctorReport } from '@loomdesk/engine-shared'
+import { diagnoseSystem, diagnoseToolCall, type SystemDoctorInput, type ToolDoctorInput } from './doctor.ts'
 import { sanitizePath, stableDiagnosticJson } from './sanitizeDiagnosticData.ts'
 
 const DIAGNOSTIC_SCHEMA_VERSION = 1
@@ -40,14 +41,20 @@ interface SnapshotInput {
   context: ContextBudget<unknown>
   /** What others have measured. */
   observations?: object
+  /** What was seen of the tool that is in question. */
+  tool?: ToolDoctorInput
+  system?: SystemDoctorInput
   capturedAt?: string
 }
 
-type DiagnosticSnapshot = SnapshotInput & {
+type DiagnosticSnapshot = Pick<SnapshotInput, 'context' | 'observations' | 'workspace'> & {
   schemaVersion: typeof DIAGNOSTIC_SCHEMA_VERSION
   kind: 'diagnostic-snapshot'
   capturedAt: string
   live: false
+  tool?: ToolDoctorReport
+  system: SystemDoctorReport
+  promptCache?: PromptCacheSummary
 }
 
 /** Keeps how the repository of a folder stands, as the probes find it. Fails when one of them does. */
@@ -76,6 +83,7 @@ export async function captureWorkspaceSnapshot(input: WorkspaceProbes): Promise<
 
 export function createDiagnosticSnapshot(input: SnapshotInput): DiagnosticSnapshot {
   const { workspace, context, observations, capturedAt = new Date().toISOString() } = input
+  const tool = input.tool && diagnoseToolCall(input.tool)
   return {
     schemaVersion: DIAGNOSTIC_SCHEMA_VERSION,
     kind: 'diagnostic-snapshot',
@@ -84,6 +92,9 @@ export function createDiagnosticSnapshot(input: SnapshotInput): DiagnosticSnapsh
     workspace,
     context,
     ...(observations && { observations }),
+    ...(tool && { tool }),
+    system: diagnoseSystem(input.system),
+    ...(tool?.promptCache && { promptCache: tool.promptCache }),
   }
 }
 

@@ -1,2 +1,3 @@
 export { captureWorkspaceSnapshot, createDiagnosticSnapshot, exportDiagnosticBundle } from './diagnosticSnapshot.ts'
+export { diagnoseSystem, diagnoseToolCall, type SystemDoctorInput } from './doctor.ts'
 export { sanitizeDiagnosticData, stableDiagnosticJson } from './sanitizeDiagnosticData.ts'

@@ -28,6 +28,11 @@ export class RuleCatalogue {
     this.#home = home
   }
 
+  /** Where it looks. What lies further up stands first in the prompt. */
+  listRoots(workspacePath?: string): string[] {
+    return resolveRulesConfigSearchPaths({ homeDir: this.#home.homeDir, workspacePath }).map(({ path }) => path)
+  }
+
   list(workspacePath?: string): RuleListing {
     if (this.#home.isIsolated()) return { rules: [], refused: [] }
     const places = resolveRulesConfigSearchPaths({ homeDir: this.#home.homeDir, workspacePath })

@@ -1,6 +1,7 @@
-import type { ContextBudget } from '@loomdesk/engine-shared/browser'
+import type { ContextBudget, SystemDoctorReport, ToolDoctorReport } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
+import type { InstructionSource } from './instructions.ts'
 
 const count = z.int().nonnegative()
 const measure = z.number().nonnegative()
@@ -45,6 +46,25 @@ export interface ContextProvider {
   uncertainty: 'none' | 'medium' | 'high'
 }
 
+/** How a window names the work of a tool. */
+const ToolPresenterObservation = z.strictObject({
+  toolName: z.string(),
+  registry: z.string(),
+  /** "generic" where it has no words of its own for it. */
+  category: z.string(),
+  labelKey: z.string(),
+})
+
+export interface EffectiveRule extends InstructionSource {
+  source: 'managed' | 'workspace' | 'documents' | 'legacy' | 'global' | 'unknown'
+  precedence: number
+}
+
+/** What a session's agent is told besides the conversation. */
+export interface EffectiveConfiguration {
+  rules: EffectiveRule[]
+}
+
 const ContextInput = SessionInput.extend({ contextUsage: ContextUsageObservation })
 const reading = { permission: LOCAL, remote: ofSession('read') } as const
 
@@ -59,6 +79,14 @@ export const diagnosticsChannels = {
   ).answers<string>(),
   /** What fills the context of the session's agent. */
   'diagnostics:context': channel(reading, ContextInput).answers<ContextBudget<ContextProvider>>(),
+  /** How far a call of a tool would get. */
+  'diagnostics:toolDoctor': channel(
+    reading,
+    SessionInput.extend({ toolName: z.string().min(1), presenter: ToolPresenterObservation.optional() }),
+  ).answers<ToolDoctorReport>(),
+  /** How the application stands, as far as the session needs it. */
+  'diagnostics:systemDoctor': channel(reading, SessionInput).answers<SystemDoctorReport>(),
+  'diagnostics:effectiveConfig': channel(reading, SessionInput).answers<EffectiveConfiguration>(),
 } satisfies ChannelArea<'diagnostics'>
 
 declare module '../contract.ts' {

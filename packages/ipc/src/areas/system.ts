@@ -96,8 +96,8 @@ export type DoctorCheckId =
   | 'tools'
   | 'mcp'
   | 'ports'
-  | 'environment'
   | 'safe-mode'
+  | 'large-repository'
 
 /** What helps against a problem. */
 export type DoctorAction =

@@ -112,3 +112,58 @@ test('the panel tells how full the context is, and lets people limit it to sizes
   expect(limits.at(-1)).toBe(80_000)
   await vi.waitFor(() => expect(overrides).toEqual([{ atlas: { low: 50_000, medium: 80_000, high: 150_000 } }]))
 })
+
+test('the details say which rules the agent follows, and how far each of its tools gets', async () => {
+  const pass = { status: 'pass', reasonCode: 'here' } as const
+  const unknown = { status: 'unknown', reasonCode: 'not-observed' } as const
+  const asked: unknown[] = []
+  bridge.answer({
+    'usage:overview': nothing,
+    'session:readTurns': [],
+    'provider:allModelOptions': [],
+    'config:get': {},
+    'diagnostics:context': {
+      estimatedTotalTokens: 900,
+      uncertainty: 'low',
+      provider: { usageBySource: [], uncertainty: 'none' },
+      sections: [
+        {
+          kind: 'tools',
+          estimatedTokens: 900,
+          uncertainty: 'low',
+          itemCount: 1,
+          items: [{ name: 'read_files', status: 'loaded' }],
+        },
+      ],
+    },
+    'diagnostics:systemDoctor': {
+      kind: 'system-doctor',
+      components: { providers: pass, scheduler: unknown } as never,
+    },
+    'diagnostics:effectiveConfig': {
+      rules: [
+        {
+          name: 'AGENTS.md',
+          path: '/shop/AGENTS.md',
+          ofProject: true,
+          disabled: false,
+          source: 'workspace',
+          precedence: 0,
+        },
+      ],
+    },
+    'diagnostics:toolDoctor'(request) {
+      asked.push(request)
+      return { kind: 'tool-doctor', toolName: 'read_files', stages: { routing: pass, bridge: unknown } as never }
+    },
+  })
+  show({ modelId: 'atlas' })
+  await userEvent.click(screen.getByRole('button', { name: 'Usage' }))
+  await userEvent.click(screen.getByRole('button', { name: 'Show context details' }))
+  await screen.findByText('AGENTS.md')
+  expect(screen.queryByText('Scheduled work')).toBeNull()
+  await userEvent.selectOptions(screen.getByRole('combobox', { name: 'Check a tool…' }), 'read files')
+  await screen.findByText('The agent knows it')
+  expect(asked).toMatchObject([{ toolName: 'read_files', presenter: { toolName: 'read_files' } }])
+  screen.getByText('not known')
+})

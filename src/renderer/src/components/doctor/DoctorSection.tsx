@@ -74,13 +74,13 @@ function FineCheck({ id, state, detail, action }: DoctorCheck) {
   )
 }
 
-const sections = {
+const ACTION_SECTIONS = {
   openAccountSettings: 'account',
   openProviderSettings: 'providers',
   openMcpSettings: 'mcp',
 } as const
 
-const pages = {
+const ACTION_URLS = {
   installGit: 'https://git-scm.com/downloads',
   installGitLfs: 'https://git-lfs.com',
 } as const
@@ -95,8 +95,10 @@ function Cure({ action }: { action: DoctorAction }) {
     return <p className="basis-full pl-6 text-secondary text-pretty">{label}</p>
   }
   const apply = async () => {
-    if (action in sections) openView('settings', { section: sections[action as keyof typeof sections] })
-    else if (action in pages) await invoke('system:openExternal', { url: pages[action as keyof typeof pages] })
+    if (action in ACTION_SECTIONS)
+      openView('settings', { section: ACTION_SECTIONS[action as keyof typeof ACTION_SECTIONS] })
+    else if (action in ACTION_URLS)
+      await invoke('system:openExternal', { url: ACTION_URLS[action as keyof typeof ACTION_URLS] })
     else {
       await invoke('system:safeModeSet', { enabled: false, isolated: [] })
       await reading.reload()
