@@ -1,5 +1,5 @@
-import { mkdirSync, statSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { language } from '@loomdesk/ipc/areas/system'
 import type { Page } from 'playwright-core'
@@ -136,11 +136,18 @@ test('of two launches at once, one shows the window and the other ends', async (
 })
 
 test.skipIf(process.platform === 'win32')(
-  'the application keeps its files to the person, and quits in order when its terminal is closed',
+  'the application keeps its own files to the person, saves those they want, and quits in order with its terminal',
   async () => {
     const computer = new Computer()
     const application = await computer.start()
     for (const folder of [computer.dataDir, computer.appDataDir]) expect(statSync(folder).mode & 0o777).toBe(0o700)
+    const file = {
+      defaultName: 'año 5%',
+      contentsBase64: btoa('Hello'),
+      filters: [{ name: 'Text', extensions: ['txt'] }],
+    }
+    const { path = '' } = await ask(application, 'system:saveFile', file)
+    expect([basename(path), readFileSync(path, 'utf8')]).toEqual(['año 5%.txt', 'Hello'])
     application.process.kill('SIGHUP')
     expect(await application.ended()).toBe(0)
   },
