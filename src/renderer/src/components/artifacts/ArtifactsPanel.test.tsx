@@ -15,14 +15,16 @@ import { ArtifactsTab, ProjectArtifacts } from './ArtifactsPanel.tsx'
 import { openTargetOf } from './panelTargets.ts'
 
 const digest = 'a'.repeat(64)
+// Of today, a row says the time alone.
+const now = new Date().toISOString()
 const facts = {
   owner: { kind: 'session', sessionId: 'chat', projectId: 'shop' },
   designId: null,
   categoryId: null,
   exports: [],
   createdBy: 'agent',
-  createdAt: '2027-01-02T09:00:00.000Z',
-  modifiedAt: '2027-01-02T09:00:00.000Z',
+  createdAt: now,
+  modifiedAt: now,
   bytes: 2000,
   digest,
 } as const

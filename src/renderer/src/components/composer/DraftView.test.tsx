@@ -91,7 +91,7 @@ test('a session begins as the screen shows it, and has its effort before its fir
   await userEvent.keyboard('{Escape}')
   await write('Fix the login{Enter}{Enter}')
   await waitFor(() => expect(log).toHaveLength(3))
-  const model = { mode: 'yolo', providerId: 'work', modelId: 'atlas' }
+  const model = { mode: 'yolo', providerId: 'work', modelId: 'atlas', ultraMode: false }
   expect(log).toEqual([
     ['create', { projectPath: '/code/website', environmentId: 'local', kind: 'session', ...model }],
     ['effort', { sessionId: 'new', thinking: true, reasoningEffort: 'high' }],
