@@ -1,4 +1,5 @@
 export { openPlans } from './openPlans.ts'
+export type { PlanExecution } from './planExecutions.ts'
 export type { PlanStore } from './planStore.ts'
 export { refuseUnseenPictures } from './refuseUnseenPictures.ts'
 export { LAUNCH_HEADER, renderPlanDigest } from './renderPlan.ts'

@@ -130,8 +130,11 @@ export function openPlans(needs: Needs) {
       if (label === undefined) continuation.followMessage(sessionId)
     },
     async onUse(sessionId, use, turns) {
-      // Whoever coordinates the agents notes what each task has used.
-      if (turns === 0 && sessions.store.rawRecord(sessionId)?.ultraMode) return
+      if (sessions.store.rawRecord(sessionId)?.ultraMode) {
+        // Whoever coordinates the agents notes what each task has used. The session's own turns do none of them.
+        if (turns > 0) work.forget(sessionId)
+        return
+      }
       const usage = await work.followUse(sessionId, use, turns)
       if (usage) continuation.followUse(sessionId, usage)
     },

@@ -57,8 +57,8 @@ export class PlanWork {
     this.#works.set(sessionId, { ...work, before: new Map([...before, ...edited]) })
   }
 
-  followAgent({ parentSessionId, agentName, modelId }: TaskSummary): void {
-    if (agentName === undefined) return
+  followAgent({ parentSessionId, agentName, modelId, ultraAssignmentId }: TaskSummary): void {
+    if (agentName === undefined || ultraAssignmentId !== undefined) return
     const work = this.#get(parentSessionId)
     this.#works.set(parentSessionId, { ...work, profiles: new Map([...work.profiles, [agentName, modelId]]) })
   }

@@ -14,7 +14,7 @@ import { sessionPlanCostSummary } from '../../shared/plans/sessionPlanCost.ts'
 import type { openAgents } from '../agents/index.ts'
 import type { OpenFolder } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
-import { type openPlans, renderPlanDigest } from '../plans/index.ts'
+import { type openPlans, type PlanExecution, renderPlanDigest } from '../plans/index.ts'
 import type { World } from '../service/index.ts'
 import { hasReachedSpendLimit, type SessionModule, type SessionRecord } from '../sessions/index.ts'
 import type { openWorktrees, TaskCopy } from '../worktrees/index.ts'
@@ -68,6 +68,8 @@ export function openUltra(needs: Needs) {
   const { agents, config, copies, listAgents, log, now, plans, providers, sessions } = needs
   const queue = new RepositoryQueue()
   const stops = new Map<string, AbortController>()
+  /** Who has done what is under review, by assignment. */
+  const doers = new Map<string, PlanExecution['ran']>()
   const findRecord = (sessionId: string) => sessions.store.rawRecord(sessionId)
   const readAssignments = (sessionId: string) =>
     UltraAssignmentSchema.array().parse(findRecord(sessionId)?.ultraAssignments ?? [])
@@ -156,6 +158,7 @@ export function openUltra(needs: Needs) {
     },
     async updateTask(sessionId, itemId, status, note) {
       const isDone = status === 'done'
+      if (isDone) await recordDoer(sessionId, itemId)
       const { items } = await plans.change(
         sessionId,
         () => {
@@ -257,11 +260,11 @@ export function openUltra(needs: Needs) {
     const { status, resultText = '', errorMessage, tokensIn, tokensOut, costUsd, startedAt, endedAt = now() } = end
     // What ends with its session or with the application is no failure of the task.
     if (sessions.startup.isEnding || !findRecord(sessionId)) throw new Interruption('The session has ended.')
-    await plans.recordExecution(sessionId, {
-      id: item.id,
-      usage: { inputTokens: tokensIn, outputTokens: tokensOut, ...(costUsd !== undefined && { costUsd }) },
-      ...(name !== 'session' && { ran: { agent: name, model: modelId, ...(effort && { effort }) } }),
-    })
+    const usage = { inputTokens: tokensIn, outputTokens: tokensOut, ...(costUsd !== undefined && { costUsd }) }
+    await plans.recordExecution(sessionId, { id: item.id, usage })
+    if (phase === 'implementation') {
+      doers.set(assignment.assignmentId, name === 'session' ? undefined : { agent: name, model: modelId, effort })
+    }
     measure(sessionId, agent, { tokens: tokensOut, durationMs: endedAt - startedAt, costUsd })
     if (status === 'cancelled') {
       throw stop.signal.aborted || isPaused(sessionId) || !sessions.engines.isStarted(sessionId)
@@ -270,6 +273,15 @@ export function openUltra(needs: Needs) {
     }
     if (status !== 'completed') throw new Error(errorMessage ?? 'The agent has failed.')
     return readUltraVerdict(resultText, phase)
+  }
+
+  /** Only at the end: until then, the plan names the model that somebody wants, by which the next agent is chosen. */
+  async function recordDoer(sessionId: string, itemId: string): Promise<void> {
+    const { assignmentId = '' } = readAssignments(sessionId).find((one) => one.itemId === itemId) ?? {}
+    const ran = doers.get(assignmentId)
+    doers.delete(assignmentId)
+    const usage = { inputTokens: 0, outputTokens: 0, costUsd: 0 }
+    if (ran) await plans.recordExecution(sessionId, { id: itemId, usage, ran })
   }
 
   /** Notes how fast a model is, and whether anybody knows what it costs. */

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
 import { openApplication } from '../../../test/support/openApplication.ts'
 import { openPlan, play, run } from './openPlan.fixture.ts'
 
@@ -115,4 +116,28 @@ test('Without git, agents work in the folder itself, and those that write the sa
   await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
   await expect.poll(readStatuses, { timeout: 60_000 }).toEqual(['done', 'done'])
   expect(readFileSync(join(project, 'all'), 'utf8')).toBe('x\nx\ny\ny\n')
+})
+
+test('What an agent has given up waits for somebody, and costs what it has used, whatever the session says', async () => {
+  const { ask, invoke, readStatuses, server, sessionId } = await openPlan({ x: { eligibleAgents: ['Quick'] } })
+  for (const name of ['Quick', 'Thorough']) {
+    const profile = { name, description: 'Works.', systemPrompt: 'You work.', models: [], scope: 'global' as const }
+    await invoke('profile:save', { profile })
+  }
+  await invoke('config:set', { key: 'profiles.escalationOrder', value: ['Quick', 'Thorough'] })
+  await ask(sessionId, 'Hello')
+  const giveUp: AnswerPart[] = ['{"status":"blocked","reason":"Too hard"}', { usage: { input: 10_000, output: 1 } }]
+  server.play({ '*': [(request) => (/Implement task/.test(request.turns[0]?.text ?? '') ? giveUp : 'I have heard.')] })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect.poll(async () => (await invoke('session:readTurns', { sessionId })).length).toBe(2)
+  const readItem = async () => (await invoke('session:planGet', { sessionId })).items[0]
+  expect(await readItem()).toMatchObject({ status: 'blocked', usage: { inputTokens: 10_000 } })
+  // Until it is done, these say who is to do it.
+  expect(await readItem()).not.toHaveProperty('model')
+
+  play(server, {})
+  await invoke('session:planUserEdit', { sessionId, ops: [{ op: 'update', id: 'x', status: 'pending' }] })
+  await expect.poll(readStatuses).toEqual(['done'])
+  expect(await readItem()).toMatchObject({ agent: 'Quick', model: 'pretend-large' })
+  expect(await readItem()).not.toHaveProperty('escalation')
 })
