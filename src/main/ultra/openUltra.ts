@@ -77,8 +77,16 @@ export function openUltra(needs: Needs) {
     const { workspaceRoot } = sessions.store.requireRecord(sessionId)
     return plans.getPlan(sessionId).items.map((item) => normalizeOwnedPaths(item, workspaceRoot))
   }
-  const releaseCopy = async ({ projectPath, workspaceRoot }: SessionRecord, copy: TaskCopy) =>
-    queue.run(await copies.findRepository(workspaceRoot), () => copies.remove(projectPath, copy))
+  /** The copies lie with those of the project, unless the session has gone to another one. */
+  const findOrigin = async ({ projectPath, workspaceRoot }: SessionRecord) => {
+    if (projectPath === workspaceRoot) return projectPath
+    const [first, second] = await Promise.all([projectPath, workspaceRoot].map((one) => copies.findRepository(one)))
+    return first === second ? projectPath : workspaceRoot
+  }
+  const releaseCopy = async (record: SessionRecord, copy: TaskCopy) => {
+    const [repository, origin] = [await copies.findRepository(record.workspaceRoot), await findOrigin(record)]
+    return queue.run(repository, () => copies.remove(origin, copy))
+  }
   /** What was done there is not lost with its assignment. */
   const releaseOrphan = async (record: SessionRecord, copy: TaskCopy) => {
     if (await copies.hasWork(copy)) return
@@ -87,13 +95,8 @@ export function openUltra(needs: Needs) {
   }
 
   /** The repository of which agents get copies. Nothing where they work in the folder itself. */
-  const findCopied = async ({ projectPath, workspaceRoot }: SessionRecord) => {
-    if (!config.get(agentsUseWorktrees) || !(await copies.canIntegrate())) return undefined
-    const repository = await copies.findRepository(workspaceRoot)
-    if (projectPath === workspaceRoot) return repository
-    // Copies are made of the project, and the session may have gone to another one.
-    return repository === (await copies.findRepository(projectPath)) ? repository : undefined
-  }
+  const findCopied = async ({ workspaceRoot }: SessionRecord) =>
+    config.get(agentsUseWorktrees) && (await copies.canIntegrate()) ? copies.findRepository(workspaceRoot) : undefined
 
   const isStopped = (sessionId: string) => {
     const { archived, backgroundCompletionsPaused } = sessions.store.requireRecord(sessionId)
@@ -184,11 +187,12 @@ export function openUltra(needs: Needs) {
     async prepareWorkspace(assignment, { id: itemId }) {
       const { sessionId, assignmentId } = assignment
       const record = sessions.store.requireRecord(sessionId)
-      const { projectPath, workspaceRoot } = record
+      const { workspaceRoot } = record
       const copy = readCopy(assignment)
       if (copy && (await copies.isOf(workspaceRoot, copy))) return copy
       const repository = await findCopied(record)
       if (repository === undefined) return undefined
+      const projectPath = await findOrigin(record)
       return queue.run(repository, () => copies.create({ projectPath, workspaceRoot, sessionId, itemId, assignmentId }))
     },
     async integrateWorkspace(assignment, { title }) {

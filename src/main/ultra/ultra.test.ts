@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
 import { openApplication } from '../../../test/support/openApplication.ts'
+import { createRepository } from '../../../test/support/repository.ts'
 import { openPlan, play, run } from './openPlan.fixture.ts'
 
 const append = (id: string) => run(`echo ${id} >> all; sleep 0.1; echo ${id} >> all`)
@@ -140,4 +141,23 @@ test('What an agent has given up waits for somebody, and costs what it has used,
   await expect.poll(readStatuses).toEqual(['done'])
   expect(await readItem()).toMatchObject({ agent: 'Quick', model: 'pretend-large' })
   expect(await readItem()).not.toHaveProperty('escalation')
+})
+
+test('Where a session has gone to another repository, its agents work in copies of that one', async () => {
+  const { invoke, project, readStatuses, repository, server, sessionId } = await openPlan({ x: {} })
+  const other = createRepository(join(project, '../other'))
+  await invoke('session:changeWorkspace', { sessionId, path: other.folder })
+  play(server, { x: [run('git rev-parse --abbrev-ref HEAD > x; sleep 600')] })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect.poll(() => other.git('branch')).toContain('loom/ultra/x-')
+  await invoke('session:stop', { sessionId })
+  play(server, { x: [run('git rev-parse --abbrev-ref HEAD > x')] })
+  await invoke('session:planContinueNow', { sessionId })
+  await expect.poll(readStatuses).toEqual(['done'])
+  expect(readFileSync(join(other.folder, 'x'), 'utf8')).toMatch(/^loom/)
+  expect([other.git('log', '--format=%s'), repository?.git('log', '--format=%s')]).toEqual([
+    'Write x\nChange',
+    'Change',
+  ])
+  await expect.poll(() => other.git('branch', '--format=%(refname:short)')).toBe('main')
 })

@@ -47,6 +47,12 @@ export function isWithoutRepository(error: unknown): boolean {
   return error instanceof GitError && (error.exitCode !== undefined || isWithoutGit(error))
 }
 
+/** For lists that are empty there. */
+export function emptyWithoutRepository(error: unknown): never[] {
+  if (isWithoutRepository(error)) return []
+  throw error
+}
+
 /** Says in a sentence that git is missing, if that is why it has failed. */
 export function refuseWithoutGit(error: unknown): void {
   if (!(error instanceof GitError) || !isWithoutGit(error)) return

@@ -80,14 +80,17 @@ export function openWorktrees(needs: Needs) {
     removal: {
       name: 'worktree',
       listTargets(session, { removeWorktree }) {
-        const { id, projectPath, worktreePath = '', branch = '' } = session
+        const { id, projectPath, workspaceRoot, worktreePath = '', branch = '' } = session
         const planId = needs.getLaunches?.().findPlan(session) ?? ''
-        return [id, projectPath, removeWorktree ? 'force' : '', worktreePath, branch, planId]
+        return [id, projectPath, removeWorktree ? 'force' : '', worktreePath, branch, planId, workspaceRoot]
       },
-      async remove([sessionId = '', projectPath = '', force, worktreePath, branch = '', planId]) {
+      async remove([sessionId = '', projectPath = '', force, worktreePath, branch = '', planId, workspaceRoot]) {
         const isForced = force === 'force'
         await agentCopies.removeAll({ sessionId, projectPath, worktreePath: worktreePath || undefined, isForced })
         await taskCopies.removeAll(projectPath, sessionId, isForced)
+        // The session may have gone to another repository.
+        if (workspaceRoot && workspaceRoot !== projectPath)
+          await taskCopies.removeAll(workspaceRoot, sessionId, isForced)
         if (!worktreePath) return
         const remove = () => copies.remove({ worktreePath, branch, projectPath, isForced })
         const launches = needs.getLaunches?.()

@@ -56,7 +56,8 @@ test('A task becomes one commit, and what the person has staged, changed and ign
   expect([status(), git('show', ':b.txt'), read('x')]).toEqual([before, 'staged', 'ignored\n'])
   // After a crash, nobody knows of it.
   expect(await copies.integrate(projectPath, copy, 'Write the tests')).toEqual(result)
-  await copies.remove(projectPath, copy)
+  // The session has gone elsewhere meanwhile.
+  await copies.remove(dirname(projectPath), copy)
   expect([existsSync(copy.worktreePath), git('branch', '--format=%(refname:short)')]).toEqual([false, 'main'])
 })
 

@@ -2,13 +2,13 @@ import { existsSync } from 'node:fs'
 import { rm, rmdir } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
-import { GitError, resolveRealPath, runGit } from '@loomdesk/engine-core'
+import { resolveRealPath, runGit } from '@loomdesk/engine-core'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { gitService } from '../git/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { carryOver } from './carryOver.ts'
 import { readCopyNote, writeCopyNote } from './copyNotes.ts'
-import { findPlace, isWithoutRepository, requirePlace, unlessRefused } from './findPlace.ts'
+import { emptyWithoutRepository, findPlace, isWithoutRepository, requirePlace, unlessRefused } from './findPlace.ts'
 import { listChanges } from './findWork.ts'
 import { integrateCopy, type Integration, type TaskCopy } from './integrateCopy.ts'
 import { readRegistrations } from './registrations.ts'
@@ -119,9 +119,12 @@ export class TaskCopies {
   /** With all that it holds. What fails is logged, and the rest is removed all the same. */
   async remove(projectPath: string, { worktreePath, branch }: TaskCopy): Promise<void> {
     const { log, manager } = this.#needs
+    // The session may have gone to another repository since.
+    const [main] = await readRegistrations(worktreePath).catch(emptyWithoutRepository)
+    const origin = main?.path ?? projectPath
     try {
       const folder = manager.assertManagedWorktreePath(worktreePath, projectPath)
-      await this.#removeFolder(projectPath, folder)
+      await this.#removeFolder(folder, projectPath, origin)
       await rmdir(dirname(folder)).catch((error: unknown) => {
         if (!hasErrorCode(error, 'ENOTEMPTY') && !hasErrorCode(error, 'ENOENT')) throw error
       })
@@ -129,31 +132,28 @@ export class TaskCopies {
       log.warn({ err: error, worktreePath }, 'The copy of a task could not be removed')
     }
     try {
-      await manager.deleteOwnBranch(projectPath, branch, { force: true })
+      await manager.deleteOwnBranch(origin, branch, { force: true })
     } catch (error) {
       log.warn({ err: error, branch }, 'ultra: no se pudo borrar la rama de la tarea')
     }
   }
 
-  async #removeFolder(projectPath: string, folder: string): Promise<void> {
+  async #removeFolder(folder: string, projectPath: string, origin: string): Promise<void> {
     const { log, manager } = this.#needs
     try {
-      await manager.unlock(projectPath, folder)
+      await manager.unlock(origin, folder)
       await manager.removeWorktree(folder, { force: true, projectPath })
     } catch (error) {
       log.warn({ err: error, folder }, 'ultra: no se pudo quitar el worktree con git; se borra la carpeta')
       await rm(folder, { recursive: true, force: true })
       // To prune all records would also forget worktrees of the person's on a drive that is missing.
-      await unlessRefused(runGit(projectPath, ['worktree', 'remove', '--force', folder]))
+      await unlessRefused(runGit(origin, ['worktree', 'remove', '--force', folder]))
     }
   }
 
   /** For a deleted session. Copies with work stay, unless the person gives that up. */
   async removeAll(projectPath: string, sessionId: string, isForced: boolean): Promise<void> {
-    const registrations = await readRegistrations(projectPath).catch((error: unknown) => {
-      if (error instanceof GitError) return []
-      throw error
-    })
+    const registrations = await readRegistrations(projectPath).catch(emptyWithoutRepository)
     for (const { path, branch } of registrations) {
       const copy = { worktreePath: path, branch }
       if (!isTaskCopyOf(sessionId, path) || !branch.startsWith(`loom/${TASK_COPIES}/`)) continue

@@ -9,7 +9,7 @@ import { gitService, splitList } from '../git/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { addSubmodules } from './addSubmodules.ts'
 import { findOverwritten } from './findOverwritten.ts'
-import { isWithoutRepository, readBranch, refuseWithoutGit, unlessRefused } from './findPlace.ts'
+import { emptyWithoutRepository, readBranch, refuseWithoutGit, unlessRefused } from './findPlace.ts'
 import { countOwnCommits, findIgnored, listChanges } from './findWork.ts'
 import { isSameFolder, readRegistrations, type Registration } from './registrations.ts'
 import type { WorktreeFolders } from './worktreeFolders.ts'
@@ -377,11 +377,6 @@ async function findOwner(path: string): Promise<string | undefined> {
   } catch (error) {
     return emptyWithoutRepository(error)[0]
   }
-}
-
-function emptyWithoutRepository(error: unknown): never[] {
-  if (isWithoutRepository(error)) return []
-  throw error
 }
 
 async function removeUnknownFolder(folder: string, force: boolean): Promise<void> {
