@@ -27,6 +27,7 @@ import {
   findOrphanCopy,
   isOpenAssignment,
   readCopy,
+  refuseAssignments,
   UltraAssignmentSchema,
   ultraTaskFingerprint,
 } from './ultraAssignment.ts'
@@ -71,8 +72,14 @@ export function openUltra(needs: Needs) {
   /** Who has done what is under review, by assignment. */
   const doers = new Map<string, PlanExecution['ran']>()
   const findRecord = (sessionId: string) => sessions.store.rawRecord(sessionId)
-  const readAssignments = (sessionId: string) =>
-    UltraAssignmentSchema.array().parse(findRecord(sessionId)?.ultraAssignments ?? [])
+  /** One from another version keeps nobody from looking at the plan, and no agent from its files. */
+  const listReadable = (sessionId: string) =>
+    (findRecord(sessionId)?.ultraAssignments ?? []).flatMap((one) => UltraAssignmentSchema.safeParse(one).data ?? [])
+  const readAssignments = (sessionId: string) => {
+    const assignments = listReadable(sessionId)
+    if (assignments.length === (findRecord(sessionId)?.ultraAssignments ?? []).length) return assignments
+    throw refuseAssignments(sessionId)
+  }
   const readItems = (sessionId: string) => {
     const { workspaceRoot } = sessions.store.requireRecord(sessionId)
     return plans.getPlan(sessionId).items.map((item) => normalizeOwnedPaths(item, workspaceRoot))
@@ -229,7 +236,7 @@ export function openUltra(needs: Needs) {
   const coordinator = new UltraPlanCoordinator(host, now)
   const ultraSwitch = new UltraSwitch({
     sessions,
-    isFinishing: (sessionId) => !isPaused(sessionId) && readAssignments(sessionId).some(isOpenAssignment),
+    isFinishing: (sessionId) => !isPaused(sessionId) && listReadable(sessionId).some(isOpenAssignment),
     goOn: (sessionId) => plans.goOn(sessionId),
   })
 
@@ -383,7 +390,7 @@ export function openUltra(needs: Needs) {
       sessions.store
         .records()
         .filter((record) => record.workspaceRoot === workspaceRoot && record.ultraAssignments?.length)
-        .flatMap(({ id }) => readAssignments(id).filter(isOpenAssignment))
+        .flatMap(({ id }) => listReadable(id).filter(isOpenAssignment))
         .flatMap(({ worktreePath }) => (worktreePath === undefined ? [] : { path: worktreePath, isWritable: true })),
     channels: serve(ultraChannels, {
       'session:setUltraMode': ({ sessionId, enabled }) => ultraSwitch.setUltraMode(sessionId, enabled),
@@ -402,7 +409,7 @@ export function openUltra(needs: Needs) {
     listAssignments(sessionId: string): PlanAssignment[] {
       // Another process knows its agents itself. After a stop, they are still stored as running.
       const isElsewhere = findRecord(sessionId)?.agentsAtWork && sessions.engines.isElsewhere(sessionId)
-      return readAssignments(sessionId).map((assignment) => {
+      return listReadable(sessionId).map((assignment) => {
         const { assignmentId, status } = assignment
         const isWorking = isElsewhere ? status === 'running' : coordinator.isWorking(sessionId, assignmentId)
         return describeAssignment(assignment, isWorking)

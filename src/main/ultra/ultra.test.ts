@@ -161,3 +161,12 @@ test('Where a session has gone to another repository, its agents work in copies 
   ])
   await expect.poll(() => other.git('branch', '--format=%(refname:short)')).toBe('main')
 })
+
+test('Assignments that nobody can read stop the plan, but hide nothing of it', async () => {
+  const { asked, invoke, readStatuses, server, sessionId, world } = await openPlan({ x: {} }, { files: {} })
+  play(server, {})
+  world.sessions.store.update(sessionId, () => ({ ultraAssignments: [{ itemId: 'x' }] }))
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect.poll(() => JSON.stringify(asked().map(({ body }) => body))).toContain('Invalid or duplicate Ultra')
+  expect(await readStatuses()).toEqual(['pending'])
+})

@@ -36,6 +36,11 @@ export const UltraAssignmentSchema = z.object({
 })
 export type UltraAssignment = z.infer<typeof UltraAssignmentSchema>
 
+/** Nobody goes on with them, as work could be done twice. */
+export function refuseAssignments(sessionId: string): Error {
+  return new Error(`Invalid or duplicate Ultra assignment data for session "${sessionId}".`)
+}
+
 type Copied = Partial<Pick<UltraAssignment, 'branch' | 'worktreePath'>>
 
 export function isOpenAssignment({ status }: UltraAssignment): boolean {

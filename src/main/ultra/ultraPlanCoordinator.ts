@@ -5,7 +5,13 @@ import type { PlanItem, PlanStatus } from '@loomdesk/ipc/areas/plan'
 import { isOpen, isWork, readyItems } from '../../shared/plans/planGraph.ts'
 import type { Integration, TaskCopy } from '../worktrees/index.ts'
 import { checkOwnedPaths, overlap } from './ownedPaths.ts'
-import { isOpenAssignment, readCopy, type UltraAssignment, ultraTaskFingerprint } from './ultraAssignment.ts'
+import {
+  isOpenAssignment,
+  readCopy,
+  refuseAssignments,
+  type UltraAssignment,
+  ultraTaskFingerprint,
+} from './ultraAssignment.ts'
 import { buildUltraPrompt, type PromptContext, type UltraPhase } from './ultraPrompt.ts'
 import { isDispatchResult, type UltraVerdict } from './ultraVerdict.ts'
 
@@ -459,7 +465,7 @@ function checkAssignments(sessionId: string, assignments: readonly UltraAssignme
     new Set(assignments.map(({ assignmentId }) => assignmentId)).size === assignments.length &&
     new Set(open).size === open.length
   if (isSound) return assignments
-  throw new Error(`Invalid or duplicate Ultra assignment data for session "${sessionId}".`)
+  throw refuseAssignments(sessionId)
 }
 
 /** Why nobody may go on with a task as it was assigned. */
