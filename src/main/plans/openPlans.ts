@@ -70,6 +70,10 @@ export function openPlans(needs: Needs) {
     // The summary names the news that wait. They come by themselves, and go with a turn.
     if (event.kind === 'log' && event.payload.source === 'background-job') views.announceSoon(event.sessionId)
     if (event.kind === 'session-turn' && hasNews(event.sessionId)) views.announceSoon(event.sessionId)
+    // Another process tells its own interfaces alone how the plan gets on.
+    if (event.kind === 'session-state' && sessions.engines.isElsewhere(event.sessionId)) {
+      views.announceSoon(event.sessionId)
+    }
   })
 
   /** Nothing where the plan is the session's own. */

@@ -3,7 +3,6 @@ import { useEffect, useState } from 'react'
 import { droppedDependencyOrphans, readyItems } from '../../../../shared/plans/planGraph.ts'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { isAtWork, useSessionTasks } from '../agents/sessionTasks.ts'
 import { useSession } from '../sessions/index.ts'
 import {
   Button,
@@ -44,7 +43,7 @@ export function PlanNotices({ place, plan, auto, assignments, heldNotices, edits
           {describeStop(stopReason, auto)}
         </Notice>
       )}
-      {isForgotten && <RestNotice sessionId={workerId} action={goOn} />}
+      {isForgotten && <RestNotice action={goOn} />}
       {heldNotices > 0 && <Notice action={goOn}>{t('planPanel.heldNotices', { count: heldNotices })}</Notice>}
       {orphan && (
         <Notice
@@ -69,20 +68,20 @@ export function PlanNotices({ place, plan, auto, assignments, heldNotices, edits
   )
 }
 
-/** Not between two turns of an agent that goes on at once, nor while it waits for other agents. */
-function RestNotice({ sessionId, action }: Pick<NoticeProps, 'action'> & { sessionId: string }) {
+/** Not between two turns of an agent that goes on at once. */
+function RestNotice({ action }: Pick<NoticeProps, 'action'>) {
   const { t } = useTranslation()
-  const isWaiting = useSessionTasks(sessionId).some(isAtWork)
   const [isLasting, setLasting] = useState(false)
   useEffect(() => {
     const timer = setTimeout(() => setLasting(true), 1500)
     return () => clearTimeout(timer)
   }, [])
-  return isLasting && !isWaiting && <Notice action={action}>{t('planPanel.resting')}</Notice>
+  return isLasting && <Notice action={action}>{t('planPanel.resting')}</Notice>
 }
 
 function isAtRest(worker: ReturnType<typeof useSession>): boolean {
-  return worker !== undefined && worker.mode !== 'plan' && ['idle', 'completed', 'interrupted'].includes(worker.state)
+  if (!worker || worker.mode === 'plan' || worker.agentsAtWork) return false
+  return ['idle', 'completed', 'interrupted'].includes(worker.state)
 }
 
 type GoalProps = Pick<KnownPlan, 'auto' | 'edits'> & { goal: NonNullable<KnownPlan['auto']['goal']> }
