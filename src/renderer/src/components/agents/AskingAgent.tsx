@@ -10,8 +10,8 @@ export function AskingAgent({ agentSessionId }: { agentSessionId: string | undef
   const task = useTask((one) => one.agentSessionId === agentSessionId)
   if (agentSessionId === undefined) return null
   return (
-    <p className="mt-0.5 flex items-center gap-1.5 text-muted">
-      <Icon icon={Bot} size="sm" className="text-subtle" />
+    <p className="mt-0.5 flex items-start gap-1.5 text-muted">
+      <Icon icon={Bot} size="sm" className="mt-0.75 text-subtle" />
       <span className="min-w-0 wrap-anywhere">
         {task ? t('agents.asks', { title: nameTask(task) }) : t('agents.asksUnknown')}
       </span>

@@ -44,15 +44,17 @@ export function RowHeader({ icon, state, isMono = false, details, facts, childre
   return (
     <>
       <Icon icon={icon} size="sm" className="text-subtle" />
-      <span className="flex min-w-0 items-center gap-2 @max-md:flex-col @max-md:items-start @max-md:gap-0">
-        <span title={children} className={cn('max-w-full min-w-0 truncate', isMono && 'font-mono text-code')}>
+      <span
+        className={cn(
+          'grid min-w-0 grid-cols-1 items-center gap-x-2',
+          // The label goes first, however long the details are.
+          details !== undefined && '@md:grid-cols-[auto_minmax(6rem,1fr)]',
+        )}
+      >
+        <span title={children} className={cn('truncate', isMono && 'font-mono text-code')}>
           {children}
         </span>
-        {details && (
-          <span className="max-w-full min-w-0 shrink-[8] truncate text-secondary text-subtle tabular-nums">
-            {details}
-          </span>
-        )}
+        {details && <span className="truncate text-secondary text-subtle tabular-nums">{details}</span>}
       </span>
       {facts}
       <ToolStateMark state={state} />
