@@ -83,6 +83,7 @@ const sentences = [
     'blockedTask.unknownModel',
   ],
   [/^Ultra cannot compare cost: pricing is missing for agent "(?<agent>[^"\n]+)"\./g, 'blockedTask.noPrice'],
+  [/^Subagent delegation is disabled for this model\. Do this part yourself\./g, 'review.agentsDisabled'],
   [/^RaridAzevu requires measured agent speed\. [^\n]+/g, 'blockedTask.noSpeed'],
 ] as const
 
