@@ -100,6 +100,8 @@ test('After an outage, the person lets all tasks be tried again at once, with th
   // The session's own agent cannot be told either.
   await expect.poll(async () => (await invoke('session:get', { sessionId }))?.state, { timeout: 60_000 }).toBe('error')
   expect(await readStatuses()).toEqual(['blocked', 'blocked', 'pending'])
+  const { assignments } = await invoke('session:planGet', { sessionId })
+  expect(assignments).toMatchObject([{ hasFailed: true }, { hasFailed: true }])
   server.requests.length = 0
   play(server, {})
   await invoke('session:planContinueNow', { sessionId })

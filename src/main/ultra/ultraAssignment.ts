@@ -47,6 +47,11 @@ export function isOpenAssignment({ status }: UltraAssignment): boolean {
   return status !== 'completed' && status !== 'blocked'
 }
 
+/** No agent has given a verdict: its profile, its model or its answer was missing. */
+export function hasFailed({ status, summary }: UltraAssignment): boolean {
+  return status === 'blocked' && summary === undefined
+}
+
 /** For people. What is stored as running may have been stopped since. */
 export function describeAssignment(assignment: UltraAssignment, isWorking: boolean): PlanAssignment {
   const { assignmentId, itemId, phase, status, isApproved, reason, rounds = 0, branch } = assignment
@@ -56,6 +61,7 @@ export function describeAssignment(assignment: UltraAssignment, isWorking: boole
     phase: isApproved ? 'integration' : status === 'awaiting_implementation' ? 'implementation' : phase,
     status: status === 'completed' || status === 'blocked' ? status : isWorking ? 'working' : 'waiting',
     reason,
+    ...(hasFailed(assignment) && { hasFailed: true }),
     rounds,
     branch,
   }

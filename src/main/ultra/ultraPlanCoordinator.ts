@@ -6,6 +6,7 @@ import { isOpen, isWork, readyItems } from '../../shared/plans/planGraph.ts'
 import type { Integration, TaskCopy } from '../worktrees/index.ts'
 import { checkOwnedPaths, overlap } from './ownedPaths.ts'
 import {
+  hasFailed,
   isOpenAssignment,
   readCopy,
   refuseAssignments,
@@ -494,9 +495,8 @@ function isEarlier({ updatedAt }: UltraAssignment, { runStartedAt }: UltraPolicy
   return runStartedAt !== undefined && updatedAt < runStartedAt
 }
 
-/** No agent has given a verdict: its profile, its model or its answer was missing. */
 function isEarlierFailure(assignment: UltraAssignment, policy: UltraPolicy): boolean {
-  return assignment.status === 'blocked' && assignment.summary === undefined && isEarlier(assignment, policy)
+  return hasFailed(assignment) && isEarlier(assignment, policy)
 }
 
 /** How often the task was opened again in this run after it was blocked. A changed task begins anew. */

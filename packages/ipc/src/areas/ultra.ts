@@ -20,6 +20,8 @@ export interface PlanAssignment {
   status: 'working' | 'waiting' | 'completed' | 'blocked'
   /** Why it is blocked, or what it waits for. */
   reason?: string | undefined
+  /** It is blocked since nobody could work on it, and is tried again when the person lets the plan go on. */
+  hasFailed?: boolean
   /** How often its review has requested changes. */
   rounds: number
   /** Of its copy of the repository, where it has one. */

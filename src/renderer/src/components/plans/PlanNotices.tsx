@@ -33,6 +33,10 @@ export function PlanNotices({ place, plan, auto, assignments, heldNotices, edits
   const wasToGoOn = auto.mode !== 'off' && !stopReason
   // An agent looks for its next task when a turn ends. What became ready later would wait unnoticed.
   const isForgotten = wasToGoOn && heldNotices === 0 && isAtRest(worker) && hasReadyTasks
+  const failed = assignments.filter(
+    ({ itemId, hasFailed }) => hasFailed && plan.items.some(({ id, status }) => id === itemId && status === 'blocked'),
+  )
+  const canTryAgain = failed.length > 0 && wasToGoOn && !isForgotten && worker?.ultraMode && isAtRest(worker)
   const goOn = <ContinueButton {...{ plan, auto, edits, heldNotices }} size="sm" />
   return (
     <>
@@ -44,6 +48,7 @@ export function PlanNotices({ place, plan, auto, assignments, heldNotices, edits
         </Notice>
       )}
       {isForgotten && <RestNotice action={goOn} />}
+      {canTryAgain && <Notice action={goOn}>{t('planPanel.agentsFailed', { count: failed.length })}</Notice>}
       {heldNotices > 0 && <Notice action={goOn}>{t('planPanel.heldNotices', { count: heldNotices })}</Notice>}
       {orphan && (
         <Notice

@@ -7,6 +7,7 @@ import { expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
+import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { noAuto } from './noAuto.ts'
 import { PlanPanel } from './PlanPanel.tsx'
 import { planOf, taskOf } from './plans.fixture.ts'
@@ -35,6 +36,16 @@ const agent: TaskSummary = {
   taskDescription: '',
 }
 
+function show() {
+  render(
+    <AppStoreProvider>
+      <WorkbenchContext value={{ now: () => ({ session: null }) } as Workbench}>
+        <PlanPanel sessionId="shared" />
+      </WorkbenchContext>
+    </AppStoreProvider>,
+  )
+}
+
 test('each task of a shared plan says who does it at what cost, and people can pause and stop all of them', async () => {
   const usage = { inputTokens: 900, outputTokens: 100, costUsd: 0.25 }
   const reason = 'The review requested changes 3 times without converging. The last ones: It has no title.'
@@ -60,13 +71,7 @@ test('each task of a shared plan says who does it at what cost, and people can p
     'session:planSoftStop': { ...plan, auto: { ...noAuto, mode: 'off' } },
     'session:stop': ({ sessionId }) => void stopped.push(sessionId),
   })
-  render(
-    <AppStoreProvider>
-      <WorkbenchContext value={{ now: () => ({ session: null }) } as Workbench}>
-        <PlanPanel sessionId="shared" />
-      </WorkbenchContext>
-    </AppStoreProvider>,
-  )
+  show()
   await screen.findByRole('button', { name: /^backend · reviews · works · .+ · changes requested 2 times$/ })
   screen.getByText('$0.750')
   screen.getByText('waits to be taken over · A merge is under way.')
@@ -78,4 +83,34 @@ test('each task of a shared plan says who does it at what cost, and people can p
   await screen.findByText('Agents at work finish their step. Nothing else begins.')
   await user.click(screen.getByRole('button', { name: 'Stop' }))
   expect(stopped).toEqual(['shared'])
+})
+
+test('people have all tasks tried again at once on which agents could not work', async () => {
+  const reason = 'HTTP 503'
+  const plan: PlanSummary = {
+    ...planOf('shared', 1, [taskOf('a', { status: 'blocked' }), taskOf('b', { status: 'blocked' }), taskOf('c')]),
+    auto: { ...noAuto, mode: 'auto' },
+    assignments: [
+      assign('a', { status: 'blocked', reason, hasFailed: true }),
+      assign('b', { status: 'blocked', reason: 'The key is missing.' }),
+      // The person has opened it again.
+      assign('c', { status: 'blocked', reason, hasFailed: true }),
+    ],
+  }
+  plan.items[2]!.dependsOn = ['a']
+  const continued: string[] = []
+  bridge.answer({
+    'session:list': [sessionOf('shared', { ultraMode: true })],
+    'provider:allModelOptions': [],
+    'task:list': [],
+    'session:planGet': plan,
+    'session:planContinueNow'({ sessionId }) {
+      continued.push(sessionId)
+      return plan
+    },
+  })
+  show()
+  await screen.findByText('An agent could not work on 1 task.')
+  await userEvent.setup().click(screen.getByRole('button', { name: 'Continue now' }))
+  expect(continued).toEqual(['shared'])
 })
