@@ -114,6 +114,20 @@ test('Tasks that change the same files wait for each other, and a free place goe
   expect(plan.items.get('b')).toMatchObject({ status: 'blocked', note: 'No network' })
 })
 
+test('A task whose agent has just given up is given to nobody else', async () => {
+  const plan = openPlan({ a: { ownedPaths: [] }, b: {} }, { copies: true })
+  const looked = Promise.withResolvers<boolean>()
+  plan.host.workspaceHasWork = () => looked.promise
+  await plan.pump()
+  await plan.started(2)
+  plan.runs[0]?.end.resolve(stuck)
+  await vi.waitFor(() => expect(plan.assignments.get('a')?.status).toBe('blocked'))
+  await plan.pump()
+  looked.resolve(true)
+  await vi.waitFor(() => expect(plan.items.get('a')).toMatchObject({ status: 'blocked', note: 'No network' }))
+  expect(plan.runs).toHaveLength(2)
+})
+
 test('A plan is blocked once nothing is left that could go on', async () => {
   const plan = openPlan({ a: { status: 'blocked' }, b: { dependsOn: ['a'] }, c: {} })
   expect(await plan.pump()).toEqual({ status: 'dispatched', dispatched: 1 })

@@ -146,7 +146,10 @@ export class UltraPlanCoordinator {
     const open = assignments.filter(isOpenAssignment)
     if (!policy.active || (policy.draining && open.length === 0)) return { status: 'inactive', dispatched: 0 }
 
-    await this.#tidy(sessionId, assignments)
+    // Who has just failed may not have said so in the plan yet.
+    const taken = assignments.filter((one) => isOpenAssignment(one) || atWork.has(one.assignmentId))
+    const busy = new Set(taken.map(({ itemId }) => itemId))
+    await this.#tidy(sessionId, assignments, busy)
     await this.#retryFailures(sessionId, assignments, policy)
     if (policy.paused) return { status: 'paused', dispatched: 0 }
     if (!policy.dispatchAllowed) return rest('waiting')
@@ -164,7 +167,6 @@ export class UltraPlanCoordinator {
     }
     const limits: string[] = []
     if (!policy.draining) {
-      const busy = new Set(open.map(({ itemId }) => itemId))
       for (const item of readyItems(items)) {
         if (this.#isFull(sessionId, policy)) break
         if (busy.has(item.id)) continue
@@ -186,15 +188,14 @@ export class UltraPlanCoordinator {
   }
 
   /** Lets go of copies that nobody needs, and of tasks on which nobody works. */
-  async #tidy(sessionId: string, assignments: readonly UltraAssignment[]): Promise<void> {
+  async #tidy(sessionId: string, assignments: readonly UltraAssignment[], busy: ReadonlySet<string>): Promise<void> {
     const { items } = await this.#host.readPlan(sessionId)
     for (const assignment of assignments) {
-      if (isOpenAssignment(assignment) || assignment.worktreePath === undefined) continue
+      if (busy.has(assignment.itemId) || assignment.worktreePath === undefined) continue
       const item = items.find(({ id }) => id === assignment.itemId)
       if (assignment.status === 'completed') await this.#releaseCopy(assignment)
       else if (!item || !isOpen(item)) await this.#releaseIdleCopy(assignment)
     }
-    const busy = new Set(assignments.filter(isOpenAssignment).map(({ itemId }) => itemId))
     for (const { id, status, type, note, pinnedFields } of items) {
       if (status !== 'in_progress' || type === 'milestone' || busy.has(id) || pinnedFields?.includes('status')) continue
       const text = note ? `${RETURNED} Previous note: ${note}` : RETURNED
