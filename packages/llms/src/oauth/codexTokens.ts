@@ -2,7 +2,8 @@ import { isRecord, withoutUndefined } from '@loomdesk/engine-shared'
 import { deriveOpenAICodexAccountId } from '../config/openAiCodexHeaders.ts'
 import { OPENAI_CODEX_OAUTH_CONFIG as CONFIG } from './codexConfig.ts'
 import { decodeJwtPayload, type OAuthCredentials, readExpiryFromToken } from './credentials.ts'
-import { describeRefusal, OAuthTokenError, parseOAuthError } from './tokenError.ts'
+import { OAuthTokenError, parseOAuthError } from './tokenError.ts'
+import { describeProblem, limitRequest } from './tokenRequest.ts'
 
 class OpenAICodexOAuthTokenError extends OAuthTokenError {
   override readonly name = 'OpenAICodexOAuthTokenError'
@@ -86,14 +87,13 @@ function postForm(form: Record<string, string>, signal?: AbortSignal): Promise<R
 }
 
 export function boundRequest(signal: AbortSignal | undefined): AbortSignal {
-  const timeout = AbortSignal.timeout(CONFIG.httpTimeoutMs)
-  return signal ? AbortSignal.any([signal, timeout]) : timeout
+  return limitRequest(signal, CONFIG.httpTimeoutMs)
 }
 
 async function readRefusal(response: Response, what = 'Token exchange failed'): Promise<OpenAICodexOAuthTokenError> {
-  const { code, message } = parseOAuthError(await response.text())
-  const text = `${what}: ${describeRefusal(response.status, message)}`
-  return new OpenAICodexOAuthTokenError(text, { status: response.status, errorCode: code })
+  return new OpenAICodexOAuthTokenError(
+    ...describeProblem(what, response.status, parseOAuthError(await response.text())),
+  )
 }
 
 function readTokens(body: unknown, spentToken?: string): TokenResult {

@@ -21,7 +21,7 @@ export abstract class OAuthTokenError extends Error {
   }
 }
 
-interface OAuthProblem {
+export interface OAuthProblem {
   code?: string
   message?: string
 }
@@ -30,7 +30,7 @@ export function parseOAuthError(text: string): OAuthProblem {
   return parseOAuthErrorPayload(parseJson(text))
 }
 
-function parseOAuthErrorPayload(body: unknown): OAuthProblem {
+export function parseOAuthErrorPayload(body: unknown): OAuthProblem {
   if (!isRecord(body)) return {}
   const nested = isRecord(body.error) ? body.error : {}
   // OpenAI's type only says that the request was wrong, its code that the sign-in has ended.
@@ -43,7 +43,7 @@ function isText(value: unknown): value is string {
   return typeof value === 'string'
 }
 
-/** The end of a message about an answer: its status, and the reason where the service gives one. */
-export function describeRefusal(status: number, message: string | undefined): string {
-  return message ? `${status} - ${message.slice(0, 500)}` : `${status}`
+/** Services leave fields empty that they don't fill. */
+export function readText(value: unknown): string | undefined {
+  return isText(value) && value !== '' ? value : undefined
 }

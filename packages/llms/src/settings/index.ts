@@ -1,1 +1,2 @@
 export { ProviderSettingsManager } from './providerSettingsManager.ts'
+export { RuntimeOAuthTokenManager } from './runtimeOAuthTokenManager.ts'
