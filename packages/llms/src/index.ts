@@ -1,5 +1,5 @@
 // The door of the model gateway.
-export { getLiveModelsCatalog, loadModelCatalog, MODEL_CATALOG_URL } from './catalog/index.ts'
+export { fetchLiveProviderModels, getLiveModelsCatalog, loadModelCatalog, MODEL_CATALOG_URL } from './catalog/index.ts'
 export { deriveOpenAICodexAccountId } from './config/index.ts'
 export {
   createGateway,

@@ -1,4 +1,4 @@
-import { BUILTIN_SPECS, isOwnHost } from '@loomdesk/engine-llms'
+import { BUILTIN_SPECS, getProviderAuthHandler, isOwnHost } from '@loomdesk/engine-llms'
 import { ProviderType } from '@loomdesk/ipc/areas/provider'
 import type { ProviderRecord } from './providerRecord.ts'
 
@@ -17,6 +17,8 @@ const SERVICES = Map.groupBy(
 export function typeOfService({ id, family }: { id: string; family: string }): ProviderType | undefined {
   if (id === 'openai-native') return 'openai'
   if (id === 'openai-codex') return 'openai-codex-oauth'
+  // People sign in to the others with programs of their own.
+  if (getProviderAuthHandler(id)) return undefined
   const sameName = ProviderType.options.find((type) => type === id)
   if (sameName) return sameName
   return ['openai-compatible', 'openai'].includes(family) ? 'openai-compatible' : undefined

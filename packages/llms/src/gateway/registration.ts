@@ -1,4 +1,5 @@
 import type { ModelInfo, ProviderConfig } from '@loomdesk/engine-shared'
+import { TARVO_PASS_PROVIDER_ID } from '../catalog/index.ts'
 import { CHATGPT_PLAN } from '../config/index.ts'
 import {
   BUILTIN_PROVIDER_MAP,
@@ -11,6 +12,8 @@ import { cloneManifest, mergeProviderMetadata } from './manifests.ts'
 import {
   createChatGptPlanProvider,
   createLocalServerProvider,
+  createOcaProvider,
+  createTarvoProvider,
   type ProviderModuleFactory,
   resolveClient,
   resolveFactory,
@@ -22,6 +25,9 @@ const OWN_FACTORIES = new Map<string, ProviderModuleFactory>([
   ['ollama', createLocalServerProvider],
   ['lmstudio', createLocalServerProvider],
   [CHATGPT_PLAN, createChatGptPlanProvider],
+  ['tarvo', createTarvoProvider],
+  [TARVO_PASS_PROVIDER_ID, createTarvoProvider],
+  ['oca', createOcaProvider],
 ])
 
 /** What the gateway needs in order to reach a provider. */

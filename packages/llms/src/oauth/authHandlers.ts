@@ -1,4 +1,5 @@
 import { withoutUndefined } from '@loomdesk/engine-shared'
+import { TARVO_PASS_PROVIDER_ID } from '../catalog/index.ts'
 import type { SavedProviderSettings } from '../config/providerSettings.ts'
 import { getTarvoEnvironmentConfig } from '../config/tarvoEnvironment.ts'
 import type { OAuthClientCallbacks } from './clientCallbacks.ts'
@@ -109,6 +110,7 @@ const ocaHandler = createOAuthHandler({
 const handlers = new Map<string, ProviderAuthHandler>(
   [
     createTarvoAuthHandler({ providerId: 'tarvo' }),
+    createTarvoAuthHandler({ providerId: TARVO_PASS_PROVIDER_ID, storageProviderId: 'tarvo' }),
     createOAuthHandler({
       providerId: 'openai-codex',
       login: ({ callbacks, signal }) => loginOpenAICodex(callbacks, { signal }),

@@ -25,7 +25,13 @@ export const BUILTIN_PROVIDER_MAP: ReadonlyMap<string, BuiltinProvider> = new Ma
     spec.id,
     {
       manifest: toManifest(spec),
-      defaults: { ...spec.defaults, apiKeyEnv: spec.apiKeyEnv },
+      defaults: {
+        // Some follow a variable of the environment.
+        get baseUrl() {
+          return spec.defaults?.baseUrl
+        },
+        apiKeyEnv: spec.apiKeyEnv,
+      },
       client: spec.client ?? inferClient(spec),
       protocol: spec.protocol ?? inferProtocol(spec),
     },

@@ -3,6 +3,7 @@ import {
   createClaudeRouterMetadata,
   ANTHROPIC_COMPATIBLE_ROUTE,
 } from '../reasoning/index.ts'
+import { ACCOUNT_SERVICES } from './accountServices.ts'
 import { COMPATIBLE_SERVICES } from './compatibleServices.ts'
 import type { ProviderSpec } from './providerSpec.ts'
 
@@ -195,4 +196,5 @@ export const BUILTIN_SPECS: readonly ProviderSpec[] = [
     capabilities: ['reasoning', 'tools'],
     apiKeyEnv: ['OPENAI_COMPATIBLE_API_KEY'],
   },
+  ...ACCOUNT_SERVICES,
 ]

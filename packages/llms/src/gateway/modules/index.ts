@@ -1,3 +1,4 @@
+export { createOcaProvider, createTarvoProvider } from './accountServices.ts'
 export { createChatGptPlanProvider } from './openAi.ts'
 export { createLocalServerProvider } from './openAiCompatible.ts'
 export { type ProviderModule, type ProviderModuleFactory, resolveApiKey } from './providerModule.ts'
