@@ -92,6 +92,10 @@ export async function startIdentityService({ port = 0 }: { port?: number } = {})
         readExpiry(key) > Date.now()
       )
     },
+    /** The models' services take none of the keys any more. */
+    endKeys(): void {
+      for (const signIn of signIns.values()) signIn.access = ''
+    },
     /** Ends all sign-ins, as a new password does. */
     endSignIns(): void {
       for (const signIn of signIns.values()) signIn.hasEnded = true

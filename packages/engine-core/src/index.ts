@@ -283,3 +283,12 @@ export {
   waitForRetry,
 } from './workflows/index.ts'
 export type { StepOutput, WorkflowRunOptions, WorkflowRunResult } from './workflows/index.ts'
+// For programs that leave it to the engine to remember providers and people's sign-ins.
+export {
+  createOAuthClientCallbacks,
+  exchangeTarvoAuthorizationCode,
+  fetchLiveProviderModels,
+  getProviderAuthHandler,
+  ProviderSettingsManager,
+  registerCatalogModels,
+} from '@loomdesk/engine-llms'

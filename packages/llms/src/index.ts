@@ -10,6 +10,7 @@ export {
   setRateLimitSink,
   toGatewayCapabilities,
 } from './gateway/index.ts'
+export { buildProviderConfig } from './config/index.ts'
 export { findSayableReasoning } from './options/index.ts'
 export * from './oauth/index.ts'
 export {

@@ -7,6 +7,7 @@ import { createMcpClientFactory, type McpSecretStore, resolveMcpSettingsPath, Se
 import type { LocalRuntimeHost } from './localRuntimeHost.ts'
 import { notify } from './notify.ts'
 import type { SessionVersioning } from './sessionVersioning.ts'
+import { StoredConnections } from './storedConnections.ts'
 import { subAgentExtension, type SubAgentRuns } from './subAgentRuns.ts'
 import { resolveWorkspacePath } from './turnInput.ts'
 import type { LocalRuntimeOptions, SessionBootstrap, SessionConfig, StartInput, TarvoCoreOptions } from './types.ts'
@@ -21,6 +22,8 @@ interface Needs extends Pick<
   | 'mcpOAuthSecretStore'
   | 'onHookRun'
   | 'prepare'
+  | 'providerSettingsManager'
+  | 'telemetry'
 > {
   /** Absent where a program keeps its sessions in another way. */
   dataDir: string | undefined
@@ -42,11 +45,14 @@ export class SessionEquipment {
   readonly #policies = new Map<string, LocalRuntimeOptions['mcpServerPolicy']>()
   readonly #bootstraps = new Map<string, SessionBootstrap>()
   readonly #keys = new Set<string>()
+  readonly #connections: StoredConnections | undefined
 
   constructor(needs: Needs) {
     const { dataDir = '', homeDir, logger, isHookConfirmed = () => false, onHookRun } = needs
+    const { providerSettingsManager: settings, telemetry } = needs
     const now = Date.now
     this.#needs = needs
+    this.#connections = settings && new StoredConnections(settings, telemetry)
     this.instructions = new UserInstructions({ homeDir, logger })
     this.#hooks = new HookLifecycle({
       ...needs.hookOptions,
@@ -104,7 +110,7 @@ export class SessionEquipment {
       ...(distinctId && { user: { distinctId } }),
       ...localRuntime.extensionContext,
     }
-    const equipped: SessionConfig = { ...this.followKeys(config), extensions, extensionContext, toolFamilies }
+    const equipped: SessionConfig = { ...this.connect(sessionId, config), extensions, extensionContext, toolFamilies }
 
     if (config.checkpoint?.enabled) extensions.push(versioning.follow(sessionId, folder))
     if (configExtensions.includes('rules')) extensions.push(instructions.createRules(folder))
@@ -127,8 +133,12 @@ export class SessionEquipment {
     return equipped
   }
 
-  /** Keeps the keys of a connection out of what is stored of its tools, also those that it gets later. */
-  followKeys(config: SessionConfig): SessionConfig {
+  /**
+   * Completes a connection with what is stored for its provider, and keeps its keys out of what is stored of its tools, also
+   * those that it gets later.
+   */
+  connect(sessionId: string, given: SessionConfig): SessionConfig {
+    const config = this.#connections?.complete(sessionId, given) ?? given
     const { apiKey, apiKeyResolver } = config
     if (apiKey) this.#keys.add(apiKey)
     if (!apiKeyResolver) return config
@@ -166,7 +176,7 @@ export class SessionEquipment {
   }
 
   async dispose(): Promise<void> {
-    await Promise.all([this.#hooks.dispose(), this.#servers.dispose()])
+    await Promise.all([this.#hooks.dispose(), this.#servers.dispose(), this.#connections?.settle()])
   }
 
   #createHooks(sessionId: string, folder: string) {

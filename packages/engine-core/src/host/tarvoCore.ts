@@ -298,7 +298,7 @@ export class TarvoCore {
 
   /** With a new session configuration, the change counts from the next turn; without one, at once. */
   updateSessionModel(sessionId: string, modelId: string, config?: SessionConfig): Promise<void> {
-    return this.#host.updateSessionModel(sessionId, modelId, config && this.#equipment.followKeys(config))
+    return this.#host.updateSessionModel(sessionId, modelId, config && this.#equipment.connect(sessionId, config))
   }
 
   listSessionTools(sessionId: string): Promise<ToolDescription[]> {

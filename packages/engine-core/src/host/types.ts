@@ -1,4 +1,5 @@
 import type { AgentConfig, AgentResult, SessionExtension } from '@loomdesk/engine-agents'
+import type { ProviderSettingsManager } from '@loomdesk/engine-llms'
 import type {
   AccumulatedUsage,
   AgentTool,
@@ -65,6 +66,8 @@ interface SharedOptions {
   onHookRun?: (run: HookRunSummary) => void
   /** Keeps what signing in at MCP servers has brought. Without it, it is forgotten when the engine ends. */
   mcpOAuthSecretStore?: McpSecretStore
+  /** What the person has stored for each provider. Sessions use it for what they leave open, and people stay signed in. */
+  providerSettingsManager?: ProviderSettingsManager
   /** Asked at each start for what belongs to that session alone. */
   prepare?: (input: StartInput) => Promise<SessionBootstrap | undefined>
 }
