@@ -7,6 +7,7 @@ import {
   getDefaultModelForProvider,
   LEGACY_MODEL_SUFFIXES,
   type LegacyStorage,
+  OPENAI_COMPATIBLE_PROVIDER_ID,
   readText,
   resolveLegacyCodexAuth,
   resolveLegacyCustomProviderRegistration,
@@ -45,9 +46,24 @@ function readLegacyProviders(legacy: LegacyStorage): SavedProviderSettings[] {
     const model =
       resolveModelForProvider(legacy, provider, 'act', act) ??
       resolveModelForProvider(legacy, provider, 'plan', plan) ??
-      getDefaultModelForProvider(provider)
-    return [withoutUndefined({ provider, model, reasoning: resolveReasoning(legacy, provider, 'act'), ...access })]
+      getDefaultModelForProvider(nameToday(provider, legacy))
+    const reasoning = resolveReasoning(legacy, provider, 'act')
+    return [withoutUndefined({ provider: nameToday(provider, legacy), model, reasoning, ...access })]
   })
+}
+
+/** Some providers had other names. */
+function nameToday(provider: string, legacy: LegacyStorage): string {
+  switch (provider) {
+    case 'openai':
+      return readAccess(legacy, provider).baseUrl ? OPENAI_COMPATIBLE_PROVIDER_ID : 'openai-native'
+    case 'together':
+      return 'togetherai'
+    case 'fireworks':
+      return 'fireworks-ai'
+    default:
+      return provider
+  }
 }
 
 function readActiveProviders({ globalState }: LegacyStorage) {
@@ -60,7 +76,8 @@ function readAccess(
 ): Pick<SavedProviderSettings, 'apiKey' | 'baseUrl' | 'auth'> {
   if (provider === 'openai-codex') return resolveLegacyCodexAuth(secrets) ?? {}
   const name = LEGACY_MODEL_SUFFIXES.get(provider)?.replace(/ModelId$/, '') ?? provider
-  const prefix = name.charAt(0).toLowerCase() + name.slice(1)
+  const prefix =
+    name.charAt(0).toLowerCase() + name.slice(1).replaceAll(/-(\w)/g, (_, letter: string) => letter.toUpperCase())
   return withoutUndefined({
     apiKey: readText(secrets[`${prefix}ApiKey`]),
     baseUrl: readText(globalState[`${prefix}BaseUrl`]),
@@ -70,11 +87,15 @@ function readAccess(
 
 function toStoredSettings(settings: readonly SavedProviderSettings[], legacy: LegacyStorage): StoredProviderSettings {
   const { act, plan } = readActiveProviders(legacy)
+  const lastUsed = act ?? plan
   const updatedAt = new Date().toISOString()
   const entries = settings.map((entry) => {
     return [entry.provider, { settings: entry, updatedAt, tokenSource: entry.auth ? 'oauth' : 'manual' }]
   })
-  return { providers: Object.fromEntries(entries), lastUsedProvider: act ?? plan ?? settings[0]?.provider }
+  return {
+    providers: Object.fromEntries(entries),
+    lastUsedProvider: lastUsed ? nameToday(lastUsed, legacy) : settings[0]?.provider,
+  }
 }
 
 /** People's own declarations stay as they are. */

@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import { isRecord, type JsonObject, parseJson, type ReasoningRequest, withoutUndefined } from '@loomdesk/engine-shared'
 import { readJsonInPlace } from '@loomdesk/engine-shared/storage'
-import { getGeneratedModelsForProvider } from '../catalog/index.ts'
 import type { ProviderAuthSettings, SavedProviderSettings } from '../config/providerSettings.ts'
 import { getProviderCollectionSync } from '../providers/index.ts'
 import type { StoredProviderEntry } from './modelsFile.ts'
@@ -16,7 +15,7 @@ export interface LegacyStorage {
 
 export type LegacyMode = 'plan' | 'act'
 
-const OPENAI_COMPATIBLE_PROVIDER_ID = 'openai'
+export const OPENAI_COMPATIBLE_PROVIDER_ID = 'openai-compatible'
 const LEGACY_OPENAI_COMPATIBLE_CONTEXT_WINDOW = 128_000
 
 /** How the old names of a provider's members go on, after the mode. */
@@ -116,8 +115,8 @@ export function resolveReasoning(
 }
 
 export function getDefaultModelForProvider(providerId: string): string | undefined {
-  const models = getGeneratedModelsForProvider(providerId)
-  const preferred = getProviderCollectionSync(providerId)?.provider.defaultModelId
+  const { provider, models = {} } = getProviderCollectionSync(providerId) ?? {}
+  const preferred = provider?.defaultModelId
   return preferred !== undefined && Object.hasOwn(models, preferred) ? preferred : Object.keys(models)[0]
 }
 

@@ -57,8 +57,7 @@ test('what a newer version has added stays', () => {
 
 test.each(['{"providers', '[]'])('a damaged file is kept, and named: %s', (text) => {
   write(filePath, text)
-  // No editor is at it any more.
-  const manager = new ProviderSettingsManager({ filePath })
+  const manager = open()
   const message = `Could not read the provider credentials file at ${filePath}. The original file was preserved at ${filePath}.corrupt-0.`
   expect(manager.readError?.message).toBe(message)
   expect(readFileSync(`${filePath}.corrupt-0`, 'utf8')).toBe(text)
@@ -110,12 +109,12 @@ test('people add providers and models in the models file, and choose them in the
   })
 })
 
-test('what an earlier version has stored is taken over once', () => {
-  const secretsPath = join(dataDir, 'secrets.json')
+test('what an earlier version has stored is taken over once', async () => {
   const codex = { access_token: 'access', refresh_token: 'refresh', accountId: 'account' }
   const tarvo = { idToken: 'id', refreshToken: 'next', expiresAt: 1_700_000_000, userInfo: { id: 'me' } }
-  write(secretsPath, {
+  write(join(dataDir, 'secrets.json'), {
     openAiApiKey: 'own-key',
+    geminiApiKey: 'g',
     'openai-codex-oauth-credentials': JSON.stringify(codex),
     'tarvo-oauth-credentials': JSON.stringify(tarvo),
   })
@@ -129,20 +128,18 @@ test('what an earlier version has stored is taken over once', () => {
     actModeReasoningEffort: 'HIGH',
   })
   const manager = open()
-  expect(manager.read().lastUsedProvider).toBe('openai')
+  expect(manager.read().lastUsedProvider).toBe('openai-compatible')
   const reasoning = { budgetTokens: 2048 }
-  expect(manager.getProviderSettings('openai')).toEqual({
-    provider: 'openai',
+  expect(manager.getProviderSettings('openai-compatible')).toEqual({
+    provider: 'openai-compatible',
     model: 'llama',
     apiKey: 'own-key',
     baseUrl: 'http://localhost:1/v1',
     reasoning,
   })
-  expect(getProviderCollectionSync('openai')?.provider).toMatchObject({
-    name: 'OpenAI Compatible',
-    defaultModelId: 'llama',
-  })
+  expect(await getModelsForProvider('openai-compatible')).toMatchObject({ llama: { contextWindow: 128_000 } })
   expect(manager.getProviderSettings('anthropic')).toEqual({ provider: 'anthropic', model: 'claude-x', reasoning })
+  expect(manager.getProviderSettings('gemini')).toMatchObject({ apiKey: 'g', model: expect.stringContaining('gemini') })
   const auth = { accessToken: 'access', refreshToken: 'refresh', accountId: 'account' }
   expect(manager.getProviderSettings('openai-codex')).toMatchObject({ apiKey: 'access', auth })
   expect(manager.getProviderSettings('tarvo')?.auth).toEqual({
@@ -157,12 +154,10 @@ test('what an earlier version has stored is taken over once', () => {
 
 test("an application's own secrets of the same name are left alone", () => {
   const secretsPath = join(dataDir, 'secrets.json')
-  write(secretsPath, 'damaged')
-  open()
-  write(secretsPath, { 'provider:1': { value: 'encrypted' } })
-  open()
-  expect(readStoredText(secretsPath)).toBe('{"provider:1":{"value":"encrypted"}}')
-  expect(existsSync(filePath)).toBe(false)
+  for (const text of ['damaged', '{"provider:1":"encrypted"}']) {
+    write(secretsPath, text)
+    open()
+    expect(readFileSync(secretsPath, 'utf8')).toBe(text)
+    expect(existsSync(filePath)).toBe(false)
+  }
 })
-
-const readStoredText = (path: string) => readFileSync(path, 'utf8')
