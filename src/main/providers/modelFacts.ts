@@ -2,7 +2,7 @@ import { type ModelPricing, type PricingWindow, resolvePricingAt } from '@loomde
 import { findSayableReasoning, getImmutableModelContext } from '@loomdesk/engine-llms'
 import type { ModelCapabilities, ModelContextResolution, ReasoningSupport } from '@loomdesk/ipc/areas/provider'
 import { findCatalogModel, findCatalogPrice, lookupStableModelReasoning } from './knownModels.ts'
-import { findService, isOwnServer, nameService } from './modelServices.ts'
+import { engineIdForRecord, findService, isOwnServer, nameService } from './modelServices.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 import { costApplies } from './turnCost.ts'
 
@@ -42,7 +42,8 @@ export function resolveModelContext(record: ProviderRecord, modelId: string): Mo
 export function resolveModelReasoning(record: ProviderRecord, modelId: string): ReasoningSupport | undefined {
   const support = findReasoning(record, modelId)
   if (!support) return undefined
-  const { type: providerId, baseUrl } = record
+  const { baseUrl } = record
+  const providerId = engineIdForRecord(record)
   const sayable = findSayableReasoning(
     { providerId, routingProviderId: findService(record), baseUrl, modelId },
     support,

@@ -12,6 +12,9 @@ import { localizedError } from '@loomdesk/ipc'
 import type { DeviceSignIn, ProviderAccount, SignInProblem } from '@loomdesk/ipc/areas/provider'
 import type { ProviderStore } from './providerStore.ts'
 
+/** By this name the interface knows that another code is needed. */
+const EXPIRED = 'CHATGPT_DEVICE_AUTH_EXPIRED'
+
 interface Needs {
   providers: ProviderStore
   /** Shows a web address in the person's own browser. */
@@ -67,7 +70,10 @@ export class ProviderSignIn {
       const auth = await startOpenAICodexDeviceAuth(controller.signal)
       controller.signal.throwIfAborted()
       const { userCode, verificationUrl, intervalMs, expiresAt } = auth
-      const expiry = setTimeout(() => this.cancel(id, loginId), expiresAt - this.#needs.now()).unref()
+      const expiry = setTimeout(
+        () => this.cancel(id, loginId, new Error(EXPIRED)),
+        expiresAt - this.#needs.now(),
+      ).unref()
       attempt.device = { auth, expiry, nextPollAt: this.#needs.now() + intervalMs }
       return { loginId, userCode, verificationUrl, intervalMs, expiresAt }
     } catch (error) {
@@ -80,7 +86,7 @@ export class ProviderSignIn {
   deviceAuthPoll(id: string, loginId: string): Promise<ProviderAccount> {
     const attempt = this.#attempts.get(id)
     const device = attempt?.loginId === loginId ? attempt.device : undefined
-    if (!attempt || !device) throw new Error('CHATGPT_DEVICE_AUTH_EXPIRED')
+    if (!attempt || !device) throw new Error(EXPIRED)
     if (device.polling) return device.polling
     const now = this.#needs.now()
     if (now < device.nextPollAt) return Promise.resolve({ connected: false })
@@ -90,12 +96,12 @@ export class ProviderSignIn {
   }
 
   /** With an id of a sign-in, only when it is that one which is under way. */
-  cancel(id: string, loginId?: string): void {
+  cancel(id: string, loginId?: string, reason?: Error): void {
     const attempt = this.#attempts.get(id)
     if (!attempt || (loginId !== undefined && attempt.loginId !== loginId)) return
     clearTimeout(attempt.device?.expiry)
     this.#attempts.delete(id)
-    attempt.controller.abort()
+    attempt.controller.abort(reason)
   }
 
   dispose(): void {

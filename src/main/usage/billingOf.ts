@@ -5,7 +5,6 @@ type Account = Pick<ProviderRecord, 'authMode' | 'baseUrl' | 'type'>
 
 /** Who pays for the tokens of an account. */
 export function billingOf({ authMode, baseUrl, type }: Account): Billing {
-  // A newer version may have stored an account that signs in.
   if (authMode !== 'api-key') return 'subscription'
   return isLocalEndpoint(baseUrl ?? getDefaultBaseUrl(type)) ? 'local' : 'api'
 }
