@@ -136,6 +136,22 @@ test('who signs into another account while the old one is refreshed does not get
   expect(await resolveKey()).toBe(await key)
 })
 
+test('who can no longer read the stored sign-in signs in anew', async () => {
+  const { secrets, signIn, getAccount } = await openSubscription()
+  await signIn()
+  const reading = vi.spyOn(secrets, 'get').mockImplementation(() => {
+    throw new Error('The keychain has another key.')
+  })
+  await expect(getAccount()).rejects.toThrow('The keychain has another key.')
+  const { set } = secrets
+  vi.spyOn(secrets, 'set').mockImplementation((...secret) => {
+    reading.mockRestore()
+    return set(...secret)
+  })
+  await signIn()
+  expect(await getAccount()).toMatchObject({ connected: true })
+})
+
 test('one attempt at a time, which asks no more often than it may and stores nothing once it has ended', async () => {
   const { id, invoke, identity, startCode, getAccount, providers } = await openSubscription()
   const first = await startCode()

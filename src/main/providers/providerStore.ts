@@ -34,7 +34,7 @@ import {
   storedProviders,
 } from './providerRecord.ts'
 import { refuse } from './refuse.ts'
-import { SubscriptionKeys } from './subscriptionKeys.ts'
+import { type ChooseSignIn, SubscriptionKeys } from './subscriptionKeys.ts'
 
 const DEFAULT_MAX_SUBAGENTS = 4
 
@@ -124,15 +124,12 @@ export class ProviderStore {
   }
 
   /**
-   * Replaces the sign-in of a subscription with what `choose` makes of it, which gets the stored one while nobody else can
-   * change that. Answers whether there is another one.
+   * Stores the sign-in to a subscription that `choose` answers, if any. Meanwhile nobody else can change the stored one,
+   * which it may read. Answers whether there is another one.
    */
-  changeSignIn(
-    id: string,
-    choose: (stored: OAuthCredentials | undefined) => OAuthCredentials | undefined,
-  ): Promise<boolean> {
+  changeSignIn(id: string, choose: ChooseSignIn): Promise<boolean> {
     return this.#lockSecrets(async () => {
-      const next = this.#isSubscription(id) ? choose(this.getSignIn(id)) : undefined
+      const next = this.#isSubscription(id) ? choose(() => this.getSignIn(id)) : undefined
       if (next) await this.#secrets.set(apiKeySecretId(id), JSON.stringify(next))
       return next !== undefined
     })

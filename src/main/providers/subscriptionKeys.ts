@@ -5,13 +5,13 @@ import type { ProviderAccount, SignInProblem } from '@loomdesk/ipc/areas/provide
 import { engineIdForRecord } from './modelServices.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 
+/** Whoever signs in anew does not read the stored one, which may be what they cannot do any more. */
+export type ChooseSignIn = (readStored: () => OAuthCredentials | undefined) => OAuthCredentials | undefined
+
 interface Needs {
   dataDir: string
   getSignIn(id: string): OAuthCredentials | undefined
-  changeSignIn(
-    id: string,
-    choose: (stored: OAuthCredentials | undefined) => OAuthCredentials | undefined,
-  ): Promise<boolean>
+  changeSignIn(id: string, choose: ChooseSignIn): Promise<boolean>
 }
 
 type Subscription = Pick<ProviderRecord, 'id' | 'name' | 'type'>
@@ -44,7 +44,7 @@ export class SubscriptionKeys {
           return credentials && { credentials }
         },
         replace: (id, spentToken, next) =>
-          changeSignIn(id, (stored) => (stored?.refresh === spentToken ? next : undefined)),
+          changeSignIn(id, (readStored) => (readStored()?.refresh === spentToken ? next : undefined)),
         refreshLockPath: (id) => join(dataDir, `sign-in-${encodeURIComponent(id)}`),
       },
     })

@@ -20,7 +20,7 @@ const en = {
     codeDisabled:
       'Your account does not allow codes. Switch them on in the security settings of ChatGPT, or use the browser.',
     codeExpired: 'The code is no longer valid. Get another one.',
-    codeFailed: 'The sign-in with a code has failed: {{error}}',
+    failed: 'The sign-in has failed: {{error}}',
   },
   signInProblem: {
     declined: 'The sign-in was declined in the browser.',
@@ -55,7 +55,7 @@ const es: SignInTexts = {
     messageWaits: 'Tu mensaje espera. Inicia sesión y tendrá respuesta.',
     codeDisabled: 'Tu cuenta no admite códigos. Actívalos en los ajustes de seguridad de ChatGPT o usa el navegador.',
     codeExpired: 'El código ya no es válido. Pide otro.',
-    codeFailed: 'Ha fallado el inicio de sesión con código: {{error}}',
+    failed: 'Ha fallado el inicio de sesión: {{error}}',
   },
   signInProblem: {
     declined: 'El inicio de sesión se ha rechazado en el navegador.',

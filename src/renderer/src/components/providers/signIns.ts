@@ -2,7 +2,7 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import type { DeviceSignIn, ProviderAccount, SignInProblem } from '@loomdesk/ipc/areas/provider'
 import { parseLocalizedError } from '@loomdesk/ipc/page'
 import { i18n } from '../../i18n/index.ts'
-import { invoke, onEvent } from '../../ipc/index.ts'
+import { invoke, onEvent, Refusal } from '../../ipc/index.ts'
 import { SharedReading, Store, storePerKey } from '../../store/index.ts'
 
 /** The account with which a person uses a subscription, by its provider. */
@@ -100,10 +100,10 @@ class SignIn {
 
 export const signInOf = storePerKey((id) => new SignIn(id))
 
-/** The service names what can go wrong with a code. */
+/** The service has names for what can go wrong with a code. */
 function explain(error: unknown): string {
   const message = formatError(error)
   if (message.includes('CHATGPT_DEVICE_AUTH_DISABLED')) return i18n.t('signIn.codeDisabled')
   if (message.includes('CHATGPT_DEVICE_AUTH_EXPIRED')) return i18n.t('signIn.codeExpired')
-  return message.includes('CHATGPT_DEVICE_AUTH') ? i18n.t('signIn.codeFailed', { error: message }) : message
+  return error instanceof Refusal ? message : i18n.t('signIn.failed', { error: message })
 }

@@ -3,7 +3,8 @@ import { CircleCheck } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { tellFailure, useCapabilities, useStore } from '../../store/index.ts'
+import { isRemoteClient } from '../../ipc/index.ts'
+import { tellFailure, useStore } from '../../store/index.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { SignInSteps } from '../providers/SignInSteps.tsx'
 import { accountOf, describeAccount } from '../providers/signIns.ts'
@@ -21,8 +22,7 @@ interface AccountFirstProps {
 /** Leads to a subscription's account, without which there is nothing to set. */
 export function AccountFirst({ provider, children }: AccountFirstProps) {
   // People sign in on the computer whose browser is at hand.
-  const { isRemote } = useCapabilities()
-  const hasAccount = provider && isSubscription({ provider }) && !isRemote
+  const hasAccount = provider && isSubscription({ provider }) && !isRemoteClient
   return hasAccount ? <Account provider={provider}>{children}</Account> : children
 }
 

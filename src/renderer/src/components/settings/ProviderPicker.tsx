@@ -3,7 +3,9 @@ import { ChevronRight } from 'lucide-react'
 import { useRef, useState, type KeyboardEvent } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch, simplifyText } from '../../i18n/search.ts'
+import { isRemoteClient } from '../../ipc/index.ts'
 import { Icon, SearchInput } from '../ui/index.ts'
+import { isSubscription } from './providerFields.ts'
 
 /** Always on offer, whatever the search and the catalogue say. */
 const CUSTOM_ENDPOINT: ProviderCatalogEntry = {
@@ -26,6 +28,8 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
   const picker = useRef<HTMLDivElement>(null)
   const services = catalog
     .filter(({ id }) => id !== CUSTOM_ENDPOINT.id)
+    // People sign in on the computer where the application runs.
+    .filter((entry) => !isRemoteClient || !isSubscription({ entry }))
     .map((entry) => {
       const defaultValue = entry.description || URL.parse(entry.defaultBaseUrl ?? '')?.host || ''
       return { ...entry, description: t(`providerService.${entry.id}`, { defaultValue }) }
