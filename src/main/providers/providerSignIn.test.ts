@@ -100,7 +100,7 @@ test('who is offline stays signed in, and who was signed out hears it, also from
   identity.keyLifetimeMs = 0
   await signIn()
   identity.isDown = true
-  await expect(resolveKey()).rejects.toThrow('Failed to refresh')
+  await expect(resolveKey()).rejects.toThrow('fetch failed')
   expect(await getAccount()).toMatchObject({ connected: true })
   identity.isDown = false
   identity.keyLifetimeMs = 60 * 60_000

@@ -58,7 +58,8 @@ export class SubscriptionKeys {
       const key = await this.#manager.resolveProviderApiKey(request)
       if (key) return key.apiKey
     } catch (error) {
-      if (!(error instanceof OAuthReauthRequiredError)) throw error
+      // The reason tells the engine whether another attempt may help, as where nobody reaches the service.
+      if (!(error instanceof OAuthReauthRequiredError)) throw findReason(error)
       this.#ended.set(id, this.#needs.getSignIn(id)?.refresh)
       const message = `The "${name}" session expired — sign in again to load its models.`
       throw new SignInRequiredError(message, 'ended', provider, { cause: error })
@@ -76,4 +77,8 @@ export class SubscriptionKeys {
   settle(): Promise<void> {
     return this.#manager.settle()
   }
+}
+
+function findReason(error: unknown): unknown {
+  return error instanceof Error && error.cause instanceof Error ? error.cause : error
 }
