@@ -59,10 +59,10 @@ test('a version that is there already needs no download, and one that did not st
   const service = openService({ offers: ['1.1.0', '1.2.0'], there: ['1.1.0'], failedVersion: '1.2.0' })
   expect(await service.check()).toMatchObject({ state: 'downloaded', latest: '1.1.0' })
   expect(service.counted).toEqual([])
-  expect(await openService({ offers: ['1.2.0'], failedVersion: '1.2.0' }).check()).toMatchObject({
-    state: 'error',
-    error: expect.stringContaining('Version 1.2.0 did not start'),
-  })
+  const restarted = openService({ offers: ['1.2.0'], failedVersion: '1.2.0' })
+  for (const status of [restarted.status(), await restarted.check()]) {
+    expect(status).toMatchObject({ state: 'error', error: expect.stringContaining('Version 1.2.0 did not start') })
+  }
 })
 
 test('the account service learns of an update, and a failure there disturbs nobody', async () => {

@@ -37,7 +37,7 @@ interface Needs extends Pick<ServiceBase, 'config' | 'broadcast' | 'log'> {
 export function createUpdateService(needs: Needs): Updater {
   const { currentVersion, autoUpdater, failedVersion, config, broadcast, log, countUpdate, quitInto } = needs
   const unsupported = unsupportedUpdater(currentVersion)
-  let status = readFeed()
+  let status = failedVersion === undefined ? readFeed() : describeFailure(notStarted(failedVersion), readFeed())
   let checking: Promise<UpdateStatus> | undefined
   let installing: Promise<void> | undefined
 
@@ -46,7 +46,7 @@ export function createUpdateService(needs: Needs): Updater {
       const feedUrl = resolveFeedUrl(config.get(updateFeedUrl))
       return feedUrl === undefined ? unsupported.status() : { ...unsupported.status(), state: 'idle', feedUrl }
     } catch (error) {
-      return { ...unsupported.status(), state: 'error', error: formatError(error) }
+      return describeFailure(error, unsupported.status())
     }
   }
 
@@ -66,9 +66,7 @@ export function createUpdateService(needs: Needs): Updater {
       const offer = await autoUpdater.findRelease(feed.feedUrl)
       const { version } = offer
       if (!isNewerDesktopVersion(ready?.latest ?? currentVersion, version)) return change(ready ?? feed)
-      if (version === failedVersion) {
-        throw localizedError(`Version ${version} did not start on this machine.`, 'updates.notStarted', { version })
-      }
+      if (version === failedVersion) throw notStarted(version)
       const found = { ...feed, latest: version, updateAvailable: true }
       change({ ...found, state: 'available' })
       void bring(offer, found, ready)
@@ -95,7 +93,7 @@ export function createUpdateService(needs: Needs): Updater {
 
   function fail(error: unknown, found: UpdateStatus, ready: UpdateStatus | undefined): UpdateStatus {
     log.warn({ err: error }, 'The application could not be updated')
-    return change(ready ?? { ...found, state: 'error', error: formatError(error) })
+    return change(ready ?? describeFailure(error, found))
   }
 
   return {
@@ -114,6 +112,14 @@ export function createUpdateService(needs: Needs): Updater {
       return (installing ??= quitInto(latest).finally(() => (installing = undefined)))
     },
   }
+}
+
+function describeFailure(error: unknown, status: UpdateStatus): UpdateStatus {
+  return { ...status, state: 'error', error: formatError(error) }
+}
+
+function notStarted(version: string): Error {
+  return localizedError(`Version ${version} did not start on this machine.`, 'updates.notStarted', { version })
 }
 
 /** Without a feed there are no updates. One that is set but wrong is an error, which the person has to see. */

@@ -14,6 +14,8 @@ export function UpdateSettings() {
   const { isBusy, error, attempt } = useAttempt()
   const [hasAsked, setAsked] = useState(false)
   const check = () => attempt(checkForUpdate).then(() => setAsked(true))
+  // Who wonders why the restart has brought the old version back looks here.
+  const isTold = hasAsked || status.state === 'error'
   return (
     <SectionCard title={t('updates.title')} note={status.current}>
       <SettingRow label={t('updates.check')} hint={status.state === 'unsupported' ? undefined : t('updates.checkHint')}>
@@ -22,7 +24,7 @@ export function UpdateSettings() {
             {isBusy ? t('updates.checking') : t('updates.checkNow')}
           </Button>
           <output className="text-secondary text-pretty wrap-anywhere text-muted empty:hidden">
-            {hasAsked && !isBusy && (error ?? describeUpdate(status, t))}
+            {isTold && !isBusy && (error ?? describeUpdate(status, t))}
           </output>
         </div>
       </SettingRow>

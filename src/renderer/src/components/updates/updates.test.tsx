@@ -38,6 +38,13 @@ test('a new version is silent until it is there, and one press restarts into it'
   expect(restart).toHaveBeenCalledOnce()
 })
 
+test('the settings say without being asked why a new version did not come', async () => {
+  const error = 'Version 0.2.0 did not start on this machine. ⟦i18n:updates.notStarted {"version":"0.2.0"}⟧'
+  bridge.answer({ 'system:updateStatus': { ...idle, state: 'error', error } })
+  render(<UpdateSettings />)
+  expect(await screen.findByText('Version 0.2.0 did not start on this machine, so this one goes on.')).toBeTruthy()
+})
+
 test.each<[string, UpdateStatus]>([
   ['Version 0.1.0 is the newest.', idle],
   ['Version 0.2.0 has been found.', found],
