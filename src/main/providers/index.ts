@@ -1,3 +1,4 @@
+export { resolveProviderCapabilities } from './adapterCapabilities.ts'
 export { readAuxiliaryModel } from './auxiliaryModel.ts'
 export { fetchJson, HttpStatusError } from './fetchJson.ts'
 export { engineIdForRecord, getDefaultBaseUrl, isLocalEndpoint } from './modelServices.ts'

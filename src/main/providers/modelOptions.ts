@@ -1,4 +1,5 @@
 import type { ModelOption, ModelPriceView, ProviderModelCache } from '@loomdesk/ipc/areas/provider'
+import { resolveProviderCapabilities } from './adapterCapabilities.ts'
 import {
   describePriceAt,
   lookupCatalogPricing,
@@ -7,6 +8,7 @@ import {
   valueFor,
   withoutUltra,
 } from './modelFacts.ts'
+import { engineIdForRecord } from './modelServices.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 
 /** Every model of every provider, in the order of the providers' own lists. */
@@ -17,6 +19,7 @@ export function buildModelOptions(
   return records.flatMap((record) => {
     const hidden = new Set(record.hiddenModels)
     const models = record.models ?? []
+    const hasFastMode = resolveProviderCapabilities(engineIdForRecord(record)).fastMode || undefined
     const offered = includeHidden ? models : models.filter((modelId) => !hidden.has(modelId))
     return offered.map((modelId) => ({
       providerId: record.id,
@@ -28,6 +31,7 @@ export function buildModelOptions(
       defaultMode: record.defaultMode,
       hidden: hidden.has(modelId) || undefined,
       reasoning: resolveModelReasoning(record, modelId),
+      hasFastMode,
       ...describePriceAt(record, modelId, at),
     }))
   })

@@ -58,7 +58,7 @@ export async function startAnew(
 
 /** With what the engine runs a session. It is built anew for each start and each change of model. */
 export async function buildConfig(needs: Needs, record: SessionRecord): Promise<SessionConfig> {
-  const { id: sessionId, workspaceRoot, mode, thinking, reasoningEffort } = record
+  const { id: sessionId, workspaceRoot, mode, thinking, reasoningEffort, fastMode } = record
   const { providerId, modelId, contextWindow } = record
   if (!providerId || !modelId) {
     throw localizedError('Choose a model for this session first.', 'sessionRefusal.chooseModel')
@@ -71,6 +71,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     ...connection,
     thinking,
     reasoningEffort,
+    fastMode,
     cwd: workspaceRoot,
     mode: toEngineMode(mode),
     readMode: () => needs.store.get(sessionId)?.mode ?? mode,

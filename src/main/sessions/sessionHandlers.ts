@@ -72,6 +72,7 @@ export function buildSessionHandlers(needs: SessionHandlerNeeds) {
       const providerId = sessions.store.get(sessionId)?.providerId
       if (providerId !== undefined) await sessions.modelChoice.rememberEffort(providerId, selection)
     },
+    'session:setFastMode': ({ sessionId, enabled }) => sessions.settings.setFastMode(sessionId, enabled),
     'session:setContextWindow': ({ sessionId, contextWindow }) =>
       sessions.settings.setContextWindow(sessionId, contextWindow),
     'session:compact': ({ sessionId }) => sessions.compactions.compact(sessionId),

@@ -10,8 +10,9 @@ import type { SessionState, SessionSummary } from '@loomdesk/ipc/areas/session'
  * A record may have more fields than stand here, from later versions. They stay in it.
  */
 export interface SessionRecord extends Readonly<
-  Omit<SessionSummary, 'lifecycleRevision' | 'planEscalation' | 'raridAzevu' | 'ultraMode'>
+  Omit<SessionSummary, 'fastMode' | 'lifecycleRevision' | 'planEscalation' | 'raridAzevu' | 'ultraMode'>
 > {
+  readonly fastMode?: boolean | undefined
   readonly lifecycleRevision?: number
   /** Absent until a person has chosen. */
   readonly planEscalation?: boolean
@@ -100,6 +101,7 @@ export function toSummary(record: SessionRecord): SessionSummary {
     modelId: record.modelId,
     reasoningEffort: record.reasoningEffort,
     thinking: record.thinking,
+    fastMode: record.fastMode ?? false,
     contextWindow: record.contextWindow,
     spendLimitUsd: record.spendLimitUsd,
     spentUsd: record.spentUsd,

@@ -2,6 +2,7 @@ import { localizedError, type ChannelRequest } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { EffortSelection } from '@loomdesk/ipc/areas/session'
 import { clampSelection } from '../../shared/effortScale.ts'
+import { engineIdForRecord, resolveProviderCapabilities } from '../providers/index.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import { buildConfig } from './engineStart.ts'
 import type { Compactions } from './compactions.ts'
@@ -48,6 +49,13 @@ export class TurnSettings {
     return this.#needs.access.change(sessionId, async () => {
       this.#checkEffort(this.#needs.store.requireRecord(sessionId), { thinking, reasoningEffort })
       await this.#change(sessionId, { thinking, reasoningEffort })
+    })
+  }
+
+  setFastMode(sessionId: string, enabled: boolean): Promise<void> {
+    return this.#needs.access.change(sessionId, async () => {
+      if (enabled) this.#checkFastMode(this.#needs.store.requireRecord(sessionId))
+      await this.#change(sessionId, { fastMode: enabled })
     })
   }
 
@@ -124,7 +132,7 @@ export class TurnSettings {
   }
 
   async #takeModel(sessionId: string, { providerId, modelId }: ModelPair): Promise<void> {
-    const { recovery, thinking, reasoningEffort, contextWindow } = this.#needs.store.requireRecord(sessionId)
+    const { recovery, thinking, reasoningEffort, fastMode, contextWindow } = this.#needs.store.requireRecord(sessionId)
     const support = this.#needs.providers.resolveModelReasoning(providerId, modelId)
     const ownWindow = this.#needs.providers.resolveContextWindow({ providerId, modelId })
     // Providers refuse an effort that the model does not know.
@@ -138,6 +146,7 @@ export class TurnSettings {
       contextWindow: contextWindow && ownWindow && contextWindow >= ownWindow ? undefined : contextWindow,
       thinking: effort?.thinking,
       reasoningEffort: effort?.reasoningEffort,
+      fastMode: fastMode && this.#hasFastMode(providerId),
       recovery: recovery?.status === 'paused' ? renewed : recovery,
     })
   }
@@ -154,6 +163,16 @@ export class TurnSettings {
       if (isLive) await this.renewConnection(before)
       throw error
     }
+  }
+
+  #checkFastMode({ providerId }: SessionRecord): void {
+    if (!providerId) throw new Error('Fast mode requires an explicit provider.')
+    if (!this.#hasFastMode(providerId)) throw new Error(`Fast mode is not supported by provider ${providerId}.`)
+  }
+
+  #hasFastMode(providerId: string): boolean {
+    const record = this.#needs.providers.getProviderRecord(providerId)
+    return record !== undefined && resolveProviderCapabilities(engineIdForRecord(record)).fastMode
   }
 
   #checkEffort({ archived, providerId, modelId }: SessionRecord, { thinking, reasoningEffort }: EffortSelection): void {

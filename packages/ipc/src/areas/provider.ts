@@ -95,6 +95,8 @@ export interface ModelOption {
   defaultMode?: SessionMode
   hidden?: true
   reasoning?: ReasoningSupport
+  /** Its service can answer sooner for more. */
+  hasFastMode?: true
   pricing?: ModelPricing
   peak?: true
   /** ISO time at which the price changes. */

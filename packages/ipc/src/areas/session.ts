@@ -63,6 +63,8 @@ export interface SessionTurnSettings extends EffortSelection {
   spentUsd: number
   /** In tokens. Absent for the model's own. */
   contextWindow?: number
+  /** The service answers sooner, and takes more of the person's plan for it. */
+  fastMode: boolean
   /** Several agents do the tasks of its plan. While something runs, it may be that they have yet to begin, or to finish. */
   ultraMode: boolean
   /** These agents are chosen by their speed instead of their price. */
@@ -377,6 +379,8 @@ export const sessionChannels = {
     SessionInput.extend({ providerId: z.string().min(1), modelId: z.string().min(1) }),
   ).answers<void>(),
   'session:setEffort': channel(changing, SessionInput.extend(EffortSelection.shape)).answers<void>(),
+  /** Refused for a provider that offers no such mode. */
+  'session:setFastMode': channel(changing, SessionInput.extend({ enabled: z.boolean() })).answers<void>(),
   /** In tokens. Without a number, the model's own window holds again. */
   'session:setContextWindow': channel(
     changing,

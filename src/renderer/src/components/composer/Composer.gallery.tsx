@@ -14,6 +14,7 @@ const models: ModelOption[] = [
     label: 'Atlas 5',
     contextWindow: 200_000,
     reasoning: { effortLevels: ['low', 'medium', 'high', 'max'], canDisableThinking: true },
+    hasFastMode: true,
   },
   { ...work, modelId: 'atlas-5-mini', label: 'Atlas 5 mini' },
   { providerId: 'local', providerName: 'This machine', alias: 'LOC', modelId: 'quill-30b', label: 'Quill 30B' },
@@ -57,6 +58,7 @@ function Example(props: Partial<ComposerProps> & { draftId: string }) {
     providerId: 'work',
     modelId: 'atlas-5',
     effort: { thinking: true, reasoningEffort: 'high' },
+    fastMode: true,
   })
   return (
     <div className="max-w-180">
@@ -69,6 +71,7 @@ function Example(props: Partial<ComposerProps> & { draftId: string }) {
           setMode: (mode) => change({ ...settings, mode }),
           setModel: (providerId, modelId) => change({ ...settings, providerId, modelId }),
           setEffort: (effort) => change({ ...settings, effort }),
+          setFastMode: (fastMode) => change({ ...settings, fastMode }),
           setSpendLimit: (spendLimitUsd) => change({ ...settings, spendLimitUsd }),
           setContextWindow: (contextWindow) => change({ ...settings, contextWindow }),
           setUltraMode: (ultraMode) => change({ ...settings, ultraMode }),

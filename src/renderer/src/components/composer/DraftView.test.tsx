@@ -23,6 +23,7 @@ const models: ModelOption[] = [
     label: 'Atlas',
     defaultMode: 'yolo',
     reasoning: { effortLevels: ['low', 'high'], canDisableThinking: true },
+    hasFastMode: true,
   },
   { providerId: 'work', providerName: 'Work', alias: 'WORK', modelId: 'quill', label: 'Quill' },
 ]
@@ -41,6 +42,7 @@ beforeEach(() => {
       return sessionOf('new')
     },
     'session:setEffort': (input) => void log.push(['effort', input]),
+    'session:setFastMode': (input) => void log.push(['fast mode', input]),
     'session:send': ({ text }) => void log.push(['send', text]),
     'provider:allModelOptions': models,
     'folder:list': { folders: [{ path: '/code/website', name: 'website', diskEmpty: false }] },
@@ -84,17 +86,19 @@ const pick = async (button: string, item: string) => {
   await userEvent.click(await screen.findByText(item))
 }
 
-test('a session begins as the screen shows it, and has its effort before its first message', async () => {
+test('a session begins as the screen shows it, and has its effort and speed before its first message', async () => {
   show()
   await userEvent.click(await screen.findByRole('button', { name: 'Effort: Automatic' }))
   fireEvent.change(screen.getByRole('slider', { name: 'Effort' }), { target: { value: '2' } })
+  await userEvent.click(screen.getByRole('switch', { name: /^Fast mode/ }))
   await userEvent.keyboard('{Escape}')
   await write('Fix the login{Enter}{Enter}')
-  await waitFor(() => expect(log).toHaveLength(3))
+  await waitFor(() => expect(log).toHaveLength(4))
   const model = { mode: 'yolo', providerId: 'work', modelId: 'atlas', ultraMode: false }
   expect(log).toEqual([
     ['create', { projectPath: '/code/website', environmentId: 'local', kind: 'session', ...model }],
     ['effort', { sessionId: 'new', thinking: true, reasoningEffort: 'high' }],
+    ['fast mode', { sessionId: 'new', enabled: true }],
     ['send', 'Fix the login'],
   ])
   expect(readDraft('new').text).toBe('')

@@ -39,7 +39,7 @@ export function DraftView({ folder: beganIn, project, continues, onCreated, onOp
   const { t } = useTranslation()
   const { create } = useAppActions()
   const models = useModelOptions()
-  const { settings, effortToSet, createFields } = useDraftTurnSettings()
+  const { settings, prepare, createFields } = useDraftTurnSettings()
   const { value: environments } = useStore(environmentList)
   const folder = useNewSessionFolder(beganIn)
   const { worktree, baseBranch } = useNewSessionDraft()
@@ -69,14 +69,13 @@ export function DraftView({ folder: beganIn, project, continues, onCreated, onOp
     })
     // Else the next session has begun meanwhile, and what it shows was chosen for it.
     if (onCreated(session.id)) newSessionDraft.clear()
-    const setEffort = effortToSet && (() => invoke('session:setEffort', { sessionId: session.id, ...effortToSet }))
-    return { session, prepare: setEffort }
+    return { session, prepare: () => prepare(session.id) }
   }
 
   const { isBusy, error: startError, attempt } = useAttempt()
   const startWithoutMessage = async () => {
-    const { prepare } = await createSession('')
-    await prepare?.()
+    const created = await createSession('')
+    await created.prepare()
   }
   const origin = useSession(continues ?? '')
   const describeDraft = () => {

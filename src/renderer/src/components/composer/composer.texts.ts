@@ -58,6 +58,8 @@ const en = {
     },
     faster: 'Faster',
     thorough: 'More thorough',
+    fastMode: 'Fast mode',
+    fastModeHint: 'Answers come sooner, and your plan is used up sooner.',
 
     files: 'Files',
     commandList: 'Commands',
@@ -183,6 +185,8 @@ const es: typeof en = {
     },
     faster: 'Más rápido',
     thorough: 'Más a fondo',
+    fastMode: 'Modo rápido',
+    fastModeHint: 'Las respuestas llegan antes, y tu plan se agota antes.',
 
     files: 'Archivos',
     commandList: 'Comandos',

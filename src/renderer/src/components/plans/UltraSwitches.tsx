@@ -3,7 +3,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { tellFailure } from '../../store/index.ts'
 import { useSession } from '../sessions/index.ts'
-import { Switch } from '../ui/index.ts'
+import { SwitchRow } from '../ui/SwitchRow.tsx'
 
 /** Whether several agents do the tasks of the session's plan, and whether the fastest ones do. */
 export function UltraSwitches({ settings: { sessionId, ultraMode, setUltraMode } }: TurnMenuEntryProps) {
@@ -24,24 +24,5 @@ export function UltraSwitches({ settings: { sessionId, ultraMode, setUltraMode }
         />
       )}
     </>
-  )
-}
-
-interface SwitchRowProps {
-  name: string
-  hint: string
-  isOn: boolean
-  onChange(isOn: boolean): void
-}
-
-function SwitchRow({ name, hint, isOn, onChange }: SwitchRowProps) {
-  return (
-    <label className="flex items-center gap-3 rounded-control px-2 py-1.5 hover:bg-fg/4">
-      <span className="min-w-0 flex-1 font-medium">
-        {name}
-        <span className="block text-secondary font-normal text-pretty text-muted">{hint}</span>
-      </span>
-      <Switch checked={isOn} onCheckedChange={onChange} />
-    </label>
   )
 }

@@ -1,34 +1,38 @@
 import type { EffortSelection } from '@loomdesk/ipc/areas/session'
-import { Waypoints } from 'lucide-react'
+import { Waypoints, Zap } from 'lucide-react'
 import { useState } from 'react'
 import { buildEffortSteps, toEffortSelection, toEffortStep, type EffortStep } from '../../../../shared/effortScale.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { Button, cn, Icon, Popover, PopoverContent, PopoverTrigger } from '../ui/index.ts'
+import { SwitchRow } from '../ui/SwitchRow.tsx'
 import { useSession } from './AppStoreProvider.tsx'
 import { TurnMenuEntries, useMenuEntries } from './TurnMenuEntries.tsx'
 import { findModel, type ComposerSettings } from './turnSettings.ts'
 import { useBackToComposer } from './useBackToComposer.ts'
 
-/** How hard the model thinks. Absent for a model that offers no choice. */
+/** How hard the model thinks, and how soon it answers. Absent for a model that offers no choice. */
 export function EffortMenu({ settings }: { settings: ComposerSettings }) {
   const { t } = useTranslation()
   const nameStep = useStepName()
   const { choosing, onCloseAutoFocus } = useBackToComposer(settings.sessionId)
   const { options } = useModelOptions()
-  const support = findModel(options, settings.providerId, settings.modelId)?.reasoning
-  const steps = support ? buildEffortSteps(support) : []
+  const model = findModel(options, settings.providerId, settings.modelId)
+  const steps = model?.reasoning ? buildEffortSteps(model.reasoning) : []
+  const hasFastMode = model?.hasFastMode === true
+  const isFast = hasFastMode && settings.fastMode
   const hasEntries = useMenuEntries('effortMenu', settings).length > 0
   const [open, setOpen] = useState(false)
   const { raridAzevu = false } = useSession(settings.sessionId ?? '') ?? {}
-  if (steps.length === 0 && !hasEntries) return null
+  if (steps.length === 0 && !hasFastMode && !hasEntries) return null
   const { effort, ultraMode } = settings
   const value = toEffortStep(effort)
   const name = nameStep(value)
   const hasSteps = steps.length > 0
   const label = [
     hasSteps && t('composer.effortOf', { effort: name }),
-    (ultraMode || !hasSteps) && 'Ultradesk',
+    isFast && t('composer.fastMode'),
+    (ultraMode || (!hasSteps && !hasFastMode)) && 'Ultradesk',
     ultraMode && raridAzevu && 'RaridAzevu',
   ]
   return (
@@ -40,6 +44,7 @@ export function EffortMenu({ settings }: { settings: ComposerSettings }) {
           ) : (
             <Icon icon={Waypoints} size="sm" />
           )}
+          {isFast && <Icon icon={Zap} size="sm" />}
           {hasSteps && <span className="max-sm:hidden">{name}</span>}
         </Button>
       </PopoverTrigger>
@@ -55,6 +60,16 @@ export function EffortMenu({ settings }: { settings: ComposerSettings }) {
               <span>{t('composer.faster')}</span>
               <span>{t('composer.thorough')}</span>
             </div>
+          </div>
+        )}
+        {hasFastMode && (
+          <div className={cn('p-1', hasSteps && 'border-t border-border')}>
+            <SwitchRow
+              name={t('composer.fastMode')}
+              hint={t('composer.fastModeHint')}
+              isOn={isFast}
+              onChange={settings.setFastMode}
+            />
           </div>
         )}
         <TurnMenuEntries menu="effortMenu" settings={settings} onClose={() => setOpen(false)} />

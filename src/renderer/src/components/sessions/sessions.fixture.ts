@@ -16,6 +16,7 @@ export function sessionOf(id: string, fields: Partial<SessionSummary> = {}): Ses
     archived: false,
     spentUsd: 0,
     planEscalation: true,
+    fastMode: false,
     ultraMode: false,
     raridAzevu: false,
     lifecycleRevision: 0,

@@ -17,6 +17,8 @@ export interface ComposerSettings {
   modelId?: string
   /** Without fields the model decides. */
   effort: EffortSelection
+  /** The service answers sooner, and takes more of the person's plan for it. */
+  fastMode: boolean
   /** In US dollars. Without an amount there is no limit. */
   spendLimitUsd?: number
   /** In tokens. Without a number, as much as the model takes. */
@@ -33,6 +35,7 @@ export interface ComposerSettings {
   setMode(mode: SessionMode): void
   setModel(providerId: string, modelId: string): void
   setEffort(effort: EffortSelection): void
+  setFastMode(enabled: boolean): void
   setSpendLimit(usd: number | undefined): void
   setContextWindow(tokens: number | undefined): void
   setUltraMode(isOn: boolean): void
@@ -40,7 +43,7 @@ export interface ComposerSettings {
 
 type Values = Pick<
   ComposerSettings,
-  'mode' | 'providerId' | 'modelId' | 'effort' | 'spendLimitUsd' | 'contextWindow' | 'ultraMode'
+  'mode' | 'providerId' | 'modelId' | 'effort' | 'fastMode' | 'spendLimitUsd' | 'contextWindow' | 'ultraMode'
 >
 
 /** What the session's record says. A change is written at once, and shown until the record has it or it was refused. */
@@ -67,6 +70,7 @@ export function useSessionTurnSettings(sessionId: string): ComposerSettings {
     providerId,
     modelId,
     effort: { thinking, reasoningEffort },
+    fastMode: session?.fastMode ?? false,
     spendLimitUsd: session?.spendLimitUsd,
     contextWindow: session?.contextWindow,
     ultraMode: session?.ultraMode ?? false,
@@ -76,6 +80,8 @@ export function useSessionTurnSettings(sessionId: string): ComposerSettings {
     setModel: (providerId, modelId) =>
       void apply({ providerId, modelId }, invoke('session:setModel', { sessionId, providerId, modelId })),
     setEffort: (effort) => void apply({ effort }, invoke('session:setEffort', { sessionId, ...effort })),
+    setFastMode: (fastMode) =>
+      void apply({ fastMode }, invoke('session:setFastMode', { sessionId, enabled: fastMode })),
     setSpendLimit: (spendLimitUsd) =>
       void apply({ spendLimitUsd }, invoke('session:setSpendLimit', { sessionId, spendLimitUsd })),
     setContextWindow: (contextWindow) =>
@@ -86,8 +92,8 @@ export function useSessionTurnSettings(sessionId: string): ComposerSettings {
 }
 
 /**
- * The settings of the next session. What nobody chose is shown as the main process will choose it. `effortToSet` is there
- * only when somebody chose one that the model offers.
+ * The settings of the next session. What nobody chose is shown as the main process will choose it. `prepare` gives a new
+ * session what nobody can say when it is made.
  */
 export function useDraftTurnSettings() {
   const { options } = useModelOptions()
@@ -97,6 +103,7 @@ export function useDraftTurnSettings() {
   const [chosenModel, setChosenModel] = useState<{ providerId: string; modelId: string }>()
   const [chosenMode, setChosenMode] = useState<SessionMode>()
   const [chosenEffort, setChosenEffort] = useState<EffortSelection>()
+  const [isFast, setFastMode] = useState(false)
   const [spendLimitUsd, setSpendLimit] = useState<number>()
   const [contextWindow, setContextWindow] = useState<number>()
   const [ultraMode, setUltraMode] = useState(false)
@@ -104,6 +111,7 @@ export function useDraftTurnSettings() {
   const { providerId, modelId } = chosenModel ?? automatic.value ?? {}
   const option = findModel(options, providerId, modelId)
   const mode = chosenMode ?? resolveNewSessionMode(option?.defaultMode, configuredMode)
+  const fastMode = isFast && option?.hasFastMode === true
   const usualEffort = providerId === undefined ? undefined : efforts[providerId]
   const settings: ComposerSettings = {
     mode,
@@ -111,6 +119,7 @@ export function useDraftTurnSettings() {
     modelId,
     spendLimitUsd,
     contextWindow,
+    fastMode,
     ultraMode,
     effort: chosenEffort ?? (usualEffort && option?.reasoning && clampSelection(usualEffort, option.reasoning)) ?? {},
     error: chosenModel ? null : automatic.error,
@@ -126,13 +135,17 @@ export function useDraftTurnSettings() {
       invoke('config:set', { key: 'chat.lastModel', value: { providerId, modelId } }).catch(() => {})
     },
     setEffort: setChosenEffort,
+    setFastMode,
     setSpendLimit,
     setContextWindow,
     setUltraMode,
   }
   return {
     settings,
-    effortToSet: option?.reasoning && chosenEffort,
+    async prepare(sessionId: string) {
+      if (option?.reasoning && chosenEffort) await invoke('session:setEffort', { sessionId, ...chosenEffort })
+      if (fastMode) await invoke('session:setFastMode', { sessionId, enabled: true })
+    },
     createFields: { mode, providerId, modelId, spendLimitUsd, contextWindow, ultraMode },
   }
 }

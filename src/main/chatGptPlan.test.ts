@@ -1,0 +1,70 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startIdentityService } from '../../test/support/identityService.ts'
+import { startModelServer } from '../../test/support/modelServer/index.ts'
+import { openApplication } from '../../test/support/openApplication.ts'
+import { openTestBase } from '../../test/support/serviceBase.ts'
+import { describeProvider, MODEL } from '../../test/support/sessionServices.ts'
+
+const PLAN = { providerId: 'plan', modelId: 'gpt-6-sol' }
+
+/** Somebody who is signed in with their ChatGPT plan, and has another provider as well. */
+async function open() {
+  const identity = await startIdentityService()
+  const server = await startModelServer({ strict: true })
+  vi.stubEnv('LOOMDESK_OPENAI_AUTH_URL', identity.url)
+  vi.stubEnv('LOOMDESK_CHATGPT_URL', `${server.origin}/backend-api`)
+  const { providers } = describeProvider(server.url)
+  const plan = { id: PLAN.providerId, type: 'openai-codex-oauth', name: 'ChatGPT', models: [PLAN.modelId] }
+  const base = openTestBase({ settings: { 'profiles.seeded': true, providers: [plan, ...providers] } })
+  const { world, invoke, close } = await openApplication(base)
+  onTestFinished(async () => {
+    await close()
+    await server.close()
+    await identity.close()
+    vi.unstubAllEnvs()
+  })
+  const { access_token: access, refresh_token: refresh } = identity.signIn()
+  const credentials = { access, refresh, expires: Date.now() + identity.keyLifetimeMs }
+  await world.providers.changeSignIn(PLAN.providerId, () => credentials)
+  const { id: sessionId } = await invoke('session:create', {
+    projectPath: base.root,
+    environmentId: 'local',
+    mode: 'yolo',
+    ...PLAN,
+  })
+  return {
+    base,
+    server,
+    invoke,
+    sessionId,
+    /** Answers how fast each request of the turn wanted its answer, without the question for a title. */
+    async ask(text: string) {
+      const turns = (await invoke('session:readTurns', { sessionId })).length
+      server.requests.length = 0
+      await invoke('session:send', { sessionId, text })
+      await expect
+        .poll(async () => (await invoke('session:readTurns', { sessionId })).length, { timeout: 10_000 })
+        .toBeGreaterThan(turns)
+      return server.requests.flatMap(({ body }) => (body.tools ? [body.service_tier] : []))
+    },
+  }
+}
+
+test('fast mode counts from the next turn on, and ends with a model that has none', async () => {
+  const { server, invoke, sessionId, ask } = await open()
+  server.play([[{ call: 'run_commands', input: { commands: ['true'] } }], 'One.', 'Two.', 'Three.'])
+  const setFast = (enabled: boolean) => invoke('session:setFastMode', { sessionId, enabled })
+  const isFast = async () => (await invoke('session:get', { sessionId }))?.fastMode
+
+  await setFast(true)
+  expect(await ask('One?')).toEqual(['priority', 'priority'])
+  await setFast(false)
+  expect(await ask('Two?')).toEqual([undefined])
+  await setFast(true)
+  expect(await isFast()).toBe(true)
+  await invoke('session:setModel', { sessionId, ...MODEL })
+  expect(await isFast()).toBe(false)
+  await expect(setFast(true)).rejects.toThrow('Fast mode is not supported by provider a.')
+  const fastModels = (await invoke('provider:modelOptions')).filter(({ hasFastMode }) => hasFastMode)
+  expect(fastModels).toMatchObject([PLAN])
+})
