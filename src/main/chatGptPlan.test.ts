@@ -68,3 +68,22 @@ test('fast mode counts from the next turn on, and ends with a model that has non
   const fastModels = (await invoke('provider:modelOptions')).filter(({ hasFastMode }) => hasFastMode)
   expect(fastModels).toMatchObject([PLAN])
 })
+
+test('the advisor hears what the conversation has used, without its tools, and only of the session’s own model', async () => {
+  const { server, invoke, sessionId, ask } = await open()
+  const command = `echo ${'loud '.repeat(400)}`
+  server.play({ Look: [{ call: 'run_commands', input: { commands: [command] } }, 'Loud.'] })
+  await ask('Look.')
+  server.play(['Read less of the log.'])
+  const advise = (more: object = {}) => invoke('session:advise', { sessionId, ...PLAN, ...more })
+  expect(await advise()).toEqual({ text: 'Read less of the log.' })
+  const body = server.requests.at(-1)?.body
+  expect(body?.tools).toBeUndefined()
+  expect(JSON.stringify(body?.input)).toMatch(/about \d{3,} tokens: a tool answered .*loud loud/)
+
+  await expect(advise(MODEL)).rejects.toThrow('must match the live session selection')
+  await invoke('session:setSpendLimit', { sessionId, spendLimitUsd: 1 })
+  await expect(advise({ sessionCostCeilingUsd: 2 })).rejects.toThrow('exceeds the session remaining spend limit')
+  await invoke('session:setModel', { sessionId, ...MODEL })
+  await expect(advise(MODEL)).rejects.toThrow('Advisor is not supported by provider a.')
+})

@@ -103,7 +103,8 @@ test('what cannot be read does not pass for an empty history, and keeps nobody f
   rmSync(path)
   mkdirSync(path)
   await expect(store.readMetrics()).rejects.toThrow('EISDIR')
-  const usage = openUsage({ ...base, dataDir, providers: {} as never, sessions: {} as never })
+  const never = {} as never
+  const usage = openUsage({ ...base, dataDir, askOnce: never, providers: never, sessions: never })
   await usage.sessionModule.onUse?.('s', { provider: 'p', model: 'm', tokensIn: 1, tokensOut: 1 }, 1)
   usage.dispose()
   expect(readdirSync(dataDir).filter((name) => name.startsWith('metrics'))).toEqual(['metrics.json'])

@@ -2,9 +2,9 @@ import { setRateLimitSink } from '@loomdesk/engine-llms'
 import { metricsChannels, metricsEnabled, metricsRetentionDays } from '@loomdesk/ipc/areas/metrics'
 import { usageChannels } from '@loomdesk/ipc/areas/usage'
 import { serve } from '../ipc/index.ts'
-import type { ProviderStore } from '../providers/index.ts'
-import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import type { ServiceBase, World } from '../service/index.ts'
+import type { SessionModule } from '../sessions/index.ts'
+import { refreshOpenAICodexPlanUsage } from './codexPlanUsage.ts'
 import { refreshDeepSeekBalance } from './deepSeekBalance.ts'
 import { MetricsStore } from './metricsStore.ts'
 import { UsageLimits } from './usageLimits.ts'
@@ -12,13 +12,10 @@ import { UsageViews } from './usageViews.ts'
 
 const PROBE_INTERVAL_MS = 60_000
 
-interface Needs extends ServiceBase {
-  providers: ProviderStore
-  sessions: Pick<SessionManager, 'store'>
-}
+type Needs = ServiceBase & Pick<World, 'askOnce' | 'providers' | 'sessions'>
 
 /** Opens what the application knows of its use: how many tokens went where, and how much of each limit is left. */
-export function openUsage({ providers, sessions, ...base }: Needs) {
+export function openUsage({ askOnce, providers, sessions, ...base }: Needs) {
   const metrics = new MetricsStore(base)
   const limits = new UsageLimits(base)
   const views = new UsageViews({ ...base, metrics, limits, providers })
@@ -35,7 +32,16 @@ export function openUsage({ providers, sessions, ...base }: Needs) {
   setRateLimitSink((snapshot) => limits.capture(snapshot))
   const stopping = new AbortController()
   let probing: NodeJS.Timeout | undefined
-  const probe = () => void refreshDeepSeekBalance({ ...base, providers, limits }, stopping.signal)
+  const needs = { ...base, providers, limits }
+  const probePlans = () => void refreshOpenAICodexPlanUsage(needs, stopping.signal)
+  const probe = () => {
+    void refreshDeepSeekBalance(needs, stopping.signal)
+    probePlans()
+  }
+  // The models of a plan are read as soon as somebody has signed in.
+  const unfollow = base.onEvent(({ kind }) => {
+    if (kind === 'provider-models-updated') probePlans()
+  })
   return {
     settings: [metricsEnabled, metricsRetentionDays],
     sessionModule,
@@ -48,6 +54,10 @@ export function openUsage({ providers, sessions, ...base }: Needs) {
         'usage:overview': ({ sessionId }) =>
           views.readUsageOverview(sessionId ? sessions.store.rawRecord(sessionId)?.providerId : undefined),
         'usage:report': () => views.readProviderUsageReport(),
+        'session:advise': async (request) => {
+          const { runAdvisor } = await import('./advisor.ts')
+          return runAdvisor({ ...base, askOnce, providers, sessions }, request, stopping.signal)
+        },
       }),
     },
     start() {
@@ -56,6 +66,7 @@ export function openUsage({ providers, sessions, ...base }: Needs) {
     },
     dispose() {
       stopping.abort()
+      unfollow()
       clearInterval(probing)
       setRateLimitSink(undefined)
       limits.dispose()

@@ -1,6 +1,6 @@
 import type { PromptCacheDiagnosis, PromptCacheMetrics, RateLimitWindow } from '@loomdesk/engine-shared/browser'
 import { z } from 'zod'
-import { channel, LOCAL, type ChannelArea } from '../contract.ts'
+import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
 import type { TokenUsage } from './metrics.ts'
 
 /** One limit of an account. */
@@ -89,7 +89,18 @@ export const usageChannels = {
     z.strictObject({ sessionId: z.string().min(1).nullish() }),
   ).answers<UsageOverview>(),
   'usage:report': channel(reading, z.undefined()).answers<UsageReport>(),
-} satisfies ChannelArea<'usage'>
+  /** Asks the session's model what has used the most in the conversation, and what would need less. */
+  'session:advise': channel(
+    { permission: LOCAL, remote: ofSession('send') },
+    SessionInput.extend({
+      /** Those of the session, so that nobody else is paid. */
+      providerId: z.string().min(1),
+      modelId: z.string().min(1),
+      /** What the answer may cost. Refused when the session may not spend as much any more. */
+      sessionCostCeilingUsd: z.number().nonnegative().optional(),
+    }),
+  ).answers<{ text: string }>(),
+} satisfies ChannelArea<'session' | 'usage'>
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof usageChannels> {}

@@ -105,6 +105,12 @@ test('a failed turn says why for as long as the conversation lasts, and offers t
   ])
 })
 
+test('whose plan is used up reads when it goes on, and nothing that says less', async () => {
+  await show('usedUp')
+  expect(screen.getByText(/^Your plan is used up until .*\d/)).toBeTruthy()
+  expect(screen.queryByText('The plan is used up for now.')).toBeNull()
+})
+
 test('a page that comes into the middle of a turn tells which tool runs', async () => {
   await show('approval')
   act(() => runOf('approval').answered('p1'))

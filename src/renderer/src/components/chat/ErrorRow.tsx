@@ -21,11 +21,12 @@ export function ErrorRow({ event, handlers }: { event: ErrorEvent; handlers: Row
   const { kind, mayBeImages, message, retryAt } = failure
   const { isSent, error, answer } = useAnswer()
   const wantedSignIn = findWantedSignIn(message)
+  const planResumesAt = kind === 'credit' ? retryAt : undefined
   const describe = () => {
     if (notSent) return t('chat.sendFailed')
     if (wantedSignIn) return translateEngineText(message)
     if (kind === 'busy' && retryAt !== undefined) return t('turnError.busyUntil', { time: formatEnd(retryAt) })
-    if (kind === 'credit' && retryAt !== undefined) return t('turnError.planUntil', { time: formatEnd(retryAt) })
+    if (planResumesAt !== undefined) return t('turnError.planUntil', { time: formatEnd(planResumesAt) })
     if (mayBeImages) return t('turnError.mayBeImages')
     return t(kind ? `turnError.${kind}` : 'chat.turnFailed')
   }
@@ -45,7 +46,7 @@ export function ErrorRow({ event, handlers }: { event: ErrorEvent; handlers: Row
           <p className="font-medium text-pretty">{describe()}</p>
           {turnStamp && <TurnStampRow {...turnStamp} />}
         </div>
-        {!wantedSignIn && (
+        {!wantedSignIn && planResumesAt === undefined && (
           <p className="text-secondary wrap-anywhere whitespace-pre-wrap text-muted">{translateEngineText(message)}</p>
         )}
         {error && <InlineError>{error}</InlineError>}

@@ -17,6 +17,7 @@ const examples = {
   'Failed turn': 'failed',
   'Refused request with images': 'refused',
   'Ended sign-in': 'signedOut',
+  'Used-up plan': 'usedUp',
   'Cut answer': 'cut',
   'Closed in the middle': 'closed',
   'Hostile reply': 'hostile',

@@ -404,6 +404,16 @@ chatSamples['signedOut']!.turns = [
   },
 ]
 
+add('usedUp', [user('Which pages are slow?')])
+chatSamples['usedUp']!.turns = [
+  {
+    ...chatSamples['finished']!.turns[0]!,
+    end: 'failed',
+    messageCount: 1,
+    failure: { kind: 'credit', message: 'The plan is used up for now.', retryAt: Date.UTC(2027, 0, 4, 9) },
+  },
+]
+
 add('cut', [
   user('Explain what happens when I paste.'),
   {

@@ -50,10 +50,17 @@ function useWindowName() {
   const { t } = useTranslation()
   return ({ id, label }: LimitWindow) => {
     const known = namedWindows.find((name) => name === id)
-    const duration = id.startsWith('unified-5h')
-      ? t('usage.windows.5h')
-      : id.startsWith('unified-7d') && t('usage.windows.week')
-    const name = duration || (known && t(`usage.windows.${known}`))
+    const duration = () => {
+      if (id.startsWith('unified-5h')) return t('usage.windows.5h')
+      if (id.startsWith('unified-7d')) return t('usage.windows.week')
+      if (!id.startsWith('codex-window-')) return undefined
+      const hours = Math.round(Number(id.split('-').at(-1)) / 3600)
+      if (!hours) return t('usage.windows.unknown')
+      return hours < 48
+        ? t('usage.windows.hours', { count: hours })
+        : t('usage.windows.days', { count: Math.round(hours / 24) })
+    }
+    const name = duration() || (known && t(`usage.windows.${known}`))
     return [label, name || (label ? undefined : id)].filter(Boolean).join(' · ')
   }
 }

@@ -12,10 +12,15 @@ contribute('usage', {
   },
   settings: [
     { section: 'usage', Card: lazyPiece(async () => (await import('./UsagePage.tsx')).UsagePage) },
-    { section: 'usage', order: 1, Card: lazyPiece(async () => (await import('./MetricsSection.tsx')).MetricsSection) },
     {
       section: 'usage',
-      order: 2,
+      order: 1,
+      Card: lazyPiece(async () => (await import('./AdvisorSection.tsx')).AdvisorSection),
+    },
+    { section: 'usage', order: 2, Card: lazyPiece(async () => (await import('./MetricsSection.tsx')).MetricsSection) },
+    {
+      section: 'usage',
+      order: 3,
       Card: lazyPiece(async () => (await import('./PromptCacheCard.tsx')).PromptCacheCard),
     },
   ],

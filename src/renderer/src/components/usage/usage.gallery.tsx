@@ -1,4 +1,5 @@
 import type { Gallery } from '../../gallery/gallery.ts'
+import { Advisor } from './AdvisorSection.tsx'
 import { MetricsSection } from './MetricsSection.tsx'
 import { PromptCacheCard } from './PromptCacheCard.tsx'
 import { buckets, report } from './usage.fixture.ts'
@@ -17,6 +18,15 @@ const history = {
 
 export default {
   title: 'Usage',
-  answers: { 'usage:report': report, 'metrics:read': history },
-  examples: { 'This month': <UsagePage />, History: <MetricsSection />, 'Prompt cache': <PromptCacheCard /> },
+  answers: {
+    'usage:report': report,
+    'metrics:read': history,
+    'session:advise': { text: 'The log used the most: it was read whole.\n\n- Read only the lines that matter.' },
+  },
+  examples: {
+    'This month': <UsagePage />,
+    Advisor: <Advisor session={{ id: 's', title: 'Fix the login', providerId: 'plan', modelId: 'atlas' }} />,
+    History: <MetricsSection />,
+    'Prompt cache': <PromptCacheCard />,
+  },
 } satisfies Gallery

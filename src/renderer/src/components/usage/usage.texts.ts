@@ -10,6 +10,11 @@ const en = {
     windows: {
       '5h': '5h window',
       week: 'Weekly window',
+      hours_one: 'Window of {{count}} hour',
+      hours_other: 'Window of {{count}} hours',
+      days_one: 'Window of {{count}} day',
+      days_other: 'Window of {{count}} days',
+      unknown: 'Window of the plan',
       requests: 'Requests',
       tokens: 'Tokens',
       'input-tokens': 'Input tokens',
@@ -68,6 +73,12 @@ const en = {
       reorder: 'Last request to {{provider}}: only the order changed ({{segments}}).',
       not_supported: 'Last request to {{provider}}: its model has no prompt cache.',
     },
+
+    advisor: 'Advisor',
+    advisorHint: 'Asks the model of “{{title}}” what has used the most there, and what would need less.',
+    advise: 'Ask for advice',
+    adviseAgain: 'Ask again',
+    advising: 'Looking at the conversation…',
   },
 }
 
@@ -83,6 +94,11 @@ const es: typeof en = {
     windows: {
       '5h': 'Ventana de 5 h',
       week: 'Ventana semanal',
+      hours_one: 'Ventana de {{count}} hora',
+      hours_other: 'Ventana de {{count}} horas',
+      days_one: 'Ventana de {{count}} día',
+      days_other: 'Ventana de {{count}} días',
+      unknown: 'Ventana del plan',
       requests: 'Peticiones',
       tokens: 'Tokens',
       'input-tokens': 'Tokens de entrada',
@@ -141,6 +157,12 @@ const es: typeof en = {
       reorder: 'Última petición a {{provider}}: solo cambió el orden ({{segments}}).',
       not_supported: 'Última petición a {{provider}}: su modelo no tiene caché de prompts.',
     },
+
+    advisor: 'Consejero',
+    advisorHint: 'Pregunta al modelo de «{{title}}» qué ha consumido más ahí y qué necesitaría menos.',
+    advise: 'Pedir consejo',
+    adviseAgain: 'Preguntar otra vez',
+    advising: 'Mirando la conversación…',
   },
 }
 

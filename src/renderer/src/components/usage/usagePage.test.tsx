@@ -1,6 +1,12 @@
+import type { AdapterCapabilities } from '@loomdesk/ipc/areas/provider'
 import { render, screen } from '@testing-library/react'
+import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
+import { AppStoreProvider } from '../sessions/index.ts'
+import { writeSelectionToAddress } from '../sessions/selectionInAddress.ts'
+import { sessionOf } from '../sessions/sessions.fixture.ts'
+import { AdvisorSection } from './AdvisorSection.tsx'
 import { PromptCacheCard } from './PromptCacheCard.tsx'
 import { summarizeByDay, summarizeByProviderModel } from './summarize.ts'
 import { accounts, buckets, report } from './usage.fixture.ts'
@@ -60,4 +66,23 @@ test('the history adds up by day and by model, and knows no cost where there is 
     { provider: 'claude-code', model: 'fable', tokens: 200, turns: 12, costUsd: undefined },
     { provider: 'groq', model: 'llama', tokens: 1650, turns: 24, costUsd: 0.5 },
   ])
+})
+
+test('the advisor answers about the open session, where its provider offers that', async () => {
+  const model = { providerId: 'plan', modelId: 'sol' }
+  bridge.answer({
+    'session:list': [sessionOf('s', { title: 'Login', ...model })],
+    'provider:capabilities': ({ providerId }) => ({ advisor: providerId === 'plan' }) as AdapterCapabilities,
+    'session:advise': (input) => ({ text: `**${input.modelId}** read the log twice.` }),
+  })
+  writeSelectionToAddress('s')
+  render(
+    <AppStoreProvider>
+      <AdvisorSection />
+    </AppStoreProvider>,
+  )
+  await screen.findByText(/“Login”/)
+  await userEvent.click(screen.getByRole('button', { name: 'Ask for advice' }))
+  await screen.findByText('read the log twice.')
+  expect(screen.getByText('sol').tagName).toBe('STRONG')
 })
