@@ -14,7 +14,13 @@ async function open() {
   vi.stubEnv('LOOMDESK_OPENAI_AUTH_URL', identity.url)
   vi.stubEnv('LOOMDESK_CHATGPT_URL', `${server.origin}/backend-api`)
   const { providers } = describeProvider(server.url)
-  const plan = { id: PLAN.providerId, type: 'openai-codex-oauth', name: 'ChatGPT', models: [PLAN.modelId] }
+  const plan = {
+    id: PLAN.providerId,
+    type: 'openai-codex-oauth',
+    name: 'ChatGPT',
+    models: [PLAN.modelId],
+    reportedModelContextWindows: { [PLAN.modelId]: 272_000 },
+  }
   const base = openTestBase({ settings: { 'profiles.seeded': true, providers: [plan, ...providers] } })
   const { world, invoke, close } = await openApplication(base)
   onTestFinished(async () => {
@@ -66,7 +72,8 @@ test('fast mode counts from the next turn on, and ends with a model that has non
   expect(await isFast()).toBe(false)
   await expect(setFast(true)).rejects.toThrow('Fast mode is not supported by provider a.')
   const fastModels = (await invoke('provider:modelOptions')).filter(({ hasFastMode }) => hasFastMode)
-  expect(fastModels).toMatchObject([PLAN])
+  // The same model takes more from those who pay by the token.
+  expect(fastModels).toMatchObject([{ ...PLAN, contextWindow: 272_000 }])
 })
 
 test('the advisor hears what the conversation has used, without its tools, and only of the session’s own model', async () => {

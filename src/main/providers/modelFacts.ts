@@ -21,8 +21,10 @@ export function resolveModelContext(record: ProviderRecord, modelId: string): Mo
   const manual = valueFor(record.manualModelContextWindows, modelId)
   const reported =
     valueFor(record.reportedModelContextWindows, modelId) ?? valueFor(record.modelContextWindows, modelId)
+  const fixed = getImmutableModelContext(modelId)?.contextWindow
   const known =
-    getImmutableModelContext(modelId)?.contextWindow ??
+    // A plan gives people less of a window than the same model has for those who pay by the token.
+    (reported && record.authMode === 'oauth-native' ? undefined : fixed) ??
     // The catalogue may have come to know the model after the provider has listed it. On a server of one's own, less fits
     // into it than at a service.
     (reported || isOwnServer(record) ? undefined : findCatalogModel(modelId, nameService(record))?.contextWindow)
