@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startIdentityService } from '../../test/support/identityService.ts'
 import { startModelServer } from '../../test/support/modelServer/index.ts'
@@ -10,7 +12,9 @@ const PLAN = { providerId: 'plan', modelId: 'gpt-6-sol' }
 /** Somebody who is signed in with their ChatGPT plan, and has another provider as well. */
 async function open() {
   const identity = await startIdentityService()
-  const server = await startModelServer({ strict: true })
+  let endedKey: string | undefined
+  const acceptsKey = (key: string) => key !== endedKey && identity.acceptsKey(key)
+  const server = await startModelServer({ strict: true, acceptsKey })
   vi.stubEnv('LOOMDESK_OPENAI_AUTH_URL', identity.url)
   vi.stubEnv('LOOMDESK_CHATGPT_URL', `${server.origin}/backend-api`)
   const { providers } = describeProvider(server.url)
@@ -40,9 +44,12 @@ async function open() {
   })
   return {
     base,
+    identity,
     server,
     invoke,
     sessionId,
+    /** The service takes the person's key no longer, though it should be valid for an hour. */
+    endKey: () => (endedKey = access),
     /** Answers how fast each request of the turn wanted its answer, without the question for a title. */
     async ask(text: string) {
       const turns = (await invoke('session:readTurns', { sessionId })).length
@@ -55,6 +62,16 @@ async function open() {
     },
   }
 }
+
+test('a key that ends in the middle of a turn is renewed once, and no command runs twice', async () => {
+  const { base, identity, server, endKey, ask } = await open()
+  const commands = ['one', 'two', 'three'].map((word) => `echo ${word} >> ran.txt`)
+  const steps = commands.map((command) => [{ call: 'run_commands', input: { commands: [command] } }])
+  server.play([...steps.map((step, index) => (index === 1 ? () => (endKey(), step) : step)), 'Done.'])
+  await ask('Go')
+  expect(readFileSync(join(base.root, 'ran.txt'), 'utf8')).toBe('one\ntwo\nthree\n')
+  expect(identity.spentTokens).toHaveLength(1)
+})
 
 test('fast mode counts from the next turn on, and ends with a model that has none', async () => {
   const { server, invoke, sessionId, ask } = await open()
