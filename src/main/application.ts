@@ -1,16 +1,17 @@
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { startShell } from '@loomdesk/desktop-shell'
 import type { Launch } from '@loomdesk/desktop-shell/launch'
 import { formatError, resolveDefaultHomeDir } from '@loomdesk/engine-shared'
 import manifest from '../../package.json' with { type: 'json' }
 import { getDataDir, getDataPath } from './dataDir/index.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
+import type { DesktopPresence } from './background/index.ts'
 import { logger } from './platform/index.ts'
 import { openBase } from './service/index.ts'
 import type { Services } from './services.ts'
 import { RequestGate, runShutdown } from './shutdown.ts'
-import { type MainWindow, openMainWindow } from './window/index.ts'
+import { type MainWindow, openMainWindow, resolveAppIconPath } from './window/index.ts'
 
 // This file runs in dist/main.
 const projectRoot = join(import.meta.dirname, '..', '..')
@@ -22,6 +23,7 @@ export async function runApplication(launch: Launch): Promise<void> {
 
   let mainWindow: MainWindow | undefined
   let services: Services | undefined
+  let presence: DesktopPresence | undefined
   let hasToldOfFailure = false
   let isQuitting = false
   /** What takes the place of this process. */
@@ -68,6 +70,12 @@ export async function runApplication(launch: Launch): Promise<void> {
         },
         clipboard: shell.clipboard,
         updates: shell.installation && { installation: shell.installation, quit: quitAndStart },
+        background: {
+          loginItem: shell.loginItem,
+          startCommand: shell.installation ? [shell.installation.launcher] : [process.execPath, resolve(process.argv[1]!)],
+          takeSessionLink: () => presence?.takeSessionLink(),
+          requestQuit: async () => presence?.requestQuit(),
+        },
         browser: { views: shell.views, sendPicture: (picture) => mainWindow?.sendPicture(picture) },
       })
     },
@@ -85,18 +93,17 @@ export async function runApplication(launch: Launch): Promise<void> {
         return dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID })
       }),
     ...(!headless && { countWorkingAgents: () => services?.countWorkingAgents() ?? 0 }),
+    mayStay: async () => presence?.mayStay() ?? false,
     isQuitting: () => isQuitting,
-    onClosed: quit,
+    onClosed: loseWindow,
   }).then((window) => {
     mainWindow = window
     base.onEvent((event) => window.send(event))
     return window
   })
 
-  shell.onSecondInstance(async () => {
-    const window = await openedWindow
-    window.show()
-  })
+  const isOpen = Promise.withResolvers<DesktopPresence>()
+  shell.onSecondInstance(async (nextArguments) => (await isOpen.promise).receiveLaunch(nextArguments))
 
   try {
     ;[services] = await Promise.all([openedServices, openedWindow])
@@ -105,7 +112,7 @@ export async function runApplication(launch: Launch): Promise<void> {
     if (!isQuitting) throw error
   }
   // The window can be closed before they are open.
-  if (!services || isQuitting) return
+  if (!services || !mainWindow || isQuitting) return
   services.start()
   console.log('LoomDesk is open. Ctrl+C ends it.')
   if (!headless) {
@@ -119,11 +126,31 @@ export async function runApplication(launch: Launch): Promise<void> {
     void quit()
   }
 
+  const { DesktopPresence } = await import('./background/index.ts')
+  presence = new DesktopPresence({
+    ...base,
+    shell,
+    window: mainWindow,
+    icon: resolveAppIconPath({ shell, projectRoot, log: logger }),
+    sessionExists: services.sessionExists,
+    quit,
+  })
+  presence.followLink(launchArguments)
+  isOpen.resolve(presence)
+  await presence.start()
+
+  async function loseWindow(): Promise<void> {
+    base.broadcast({ kind: 'window-closed', payload: {} })
+    if (!isQuitting && (await presence?.mayStay())) await presence?.tellThatItRuns()
+    else await quit()
+  }
+
   async function quit(): Promise<void> {
     if (isQuitting) return
     isQuitting = true
     // Who opens the application again meanwhile would be shown a window that is about to go.
     shell.retire()
+    presence?.dispose()
     await requests.close()
     await runShutdown(services?.disposers ?? [], logger)
     // The next launch may begin as soon as the shell is gone, so it goes last.

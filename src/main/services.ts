@@ -7,6 +7,7 @@ import { openApprovals } from './approvals/index.ts'
 import { openArtifacts } from './artifacts/index.ts'
 import { openAttachments } from './attachments/index.ts'
 import { openAwaySummaries } from './awaySummaries/index.ts'
+import { openBackground, type BackgroundDesktop } from './background/index.ts'
 import { openBrowser, type BrowserDesktop } from './browser/index.ts'
 import { openCheckpoints } from './checkpoints/index.ts'
 import { openComments } from './comments/index.ts'
@@ -74,6 +75,8 @@ interface HostNeeds {
   browser?: BrowserDesktop
   /** What a packaged application needs to update itself. */
   updates?: UpdateDesktop | undefined
+  /** What an application with a window has besides. */
+  background?: BackgroundDesktop
   /** Signs somebody else in than the account service would, such as a pretend person. */
   openAccount?: OpenAccount
   /** Opens services beside those of the application, or in the place of one with the same name. */
@@ -86,6 +89,7 @@ export interface Services {
   start(): void
   /** How many agents would stop if the application ended now. */
   countWorkingAgents(): number
+  sessionExists(sessionId: string): boolean
   disposers: readonly Disposer[]
 }
 
@@ -222,6 +226,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     config: openConfig({ ...base, listSettings: () => listServices().flatMap(({ settings }) => settings ?? []) }),
     system,
     updates,
+    background: openBackground({ ...base, desktop: host.background }),
     account,
     providers,
     sessions,
@@ -291,6 +296,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   return {
     ...composeServices(services, permissions, log),
     countWorkingAgents: () => sessions.manager.activity.countBusy(),
+    sessionExists: (sessionId) => sessions.manager.store.get(sessionId) !== null,
   }
 }
 

@@ -28,6 +28,8 @@ export class Computer {
   browser: string | undefined
   /** What starts the application. */
   command: readonly [string, ...string[]] = [process.execPath, 'dist/main/main.js']
+  /** Where the application finds the panel and the notifications of a Linux desktop. It must not meet the person's own. */
+  sessionBus = 'disabled:'
   /** What the test has done, and why it failed, for whoever reads its traces. */
   readonly story: string[] = []
   readonly #started: Application[] = []
@@ -135,6 +137,7 @@ export class Application {
           HOME: computer.folder,
           LOOMDESK_DATA_DIR: computer.dataDir,
           LOOMDESK_APP_DATA_DIR: computer.appDataDir,
+          DBUS_SESSION_BUS_ADDRESS: computer.sessionBus,
           ...(computer.browser !== undefined && { LOOMDESK_BROWSER: computer.browser }),
         },
       },

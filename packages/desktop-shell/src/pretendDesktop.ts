@@ -37,12 +37,17 @@ const MENU = { path: '/MenuBar', interface: 'com.canonical.dbusmenu' }
 /** Answers the type of the answer, then its values. */
 type Method = (...values: never[]) => readonly [types: string, ...values: unknown[]] | void
 
-/** A Linux desktop for tests, with one program: the session bus, notifications, and a panel that comes and goes. */
+/**
+ * A Linux desktop for tests: the session bus, notifications, and a panel that comes and goes. Several programs may connect, of
+ * which one has an icon.
+ */
 export class PretendDesktop {
   readonly address: string
   readonly notifications: Notification[] = []
   readonly #server = createServer((socket) => void this.#serve(socket))
   readonly #answers = new Map<number, (message: Message) => void>()
+  readonly #programs = new Set<Socket>()
+  /** The one with the icon. */
   #program: Socket | undefined
   #serial = 0
   #hasPanel = false
@@ -96,7 +101,7 @@ export class PretendDesktop {
   /** The bus dies, and everything with it. */
   end(): void {
     this.#server.close()
-    this.#program?.destroy()
+    for (const program of this.#programs) program.destroy()
   }
 
   readonly #methods: Readonly<Record<string, Method>> = {
@@ -118,44 +123,41 @@ export class PretendDesktop {
   }
 
   async #serve(socket: Socket): Promise<void> {
-    this.#program = socket
     socket.on('error', () => {})
-    // The program says who it is, and then that it begins.
-    await readLine(socket)
-    socket.write('OK 0123456789abcdef\r\n')
-    await readLine(socket)
-    unmarshalMessages(socket, (message) => this.#receive(message))
+    socket.on('close', () => this.#programs.delete(socket))
+    for (let line = ''; line !== 'BEGIN'; line = await readLine(socket)) {
+      if (line !== '') socket.write(line.includes('AUTH') ? 'OK 0123456789abcdef\r\n' : 'ERROR\r\n')
+    }
+    this.#programs.add(socket)
+    unmarshalMessages(socket, (message) => this.#receive(socket, message))
   }
 
-  #receive({ type, serial, replySerial, member = '', body = [], ...rest }: Message): void {
-    if (type === ANSWER || type === FAILURE) this.#answers.get(replySerial!)?.({ type, serial, body, ...rest })
+  #receive(socket: Socket, message: Message): void {
+    const { type, serial, replySerial, member = '', body = [] } = message
+    if (type === ANSWER || type === FAILURE) this.#answers.get(replySerial!)?.(message)
     if (type !== CALL) return
+    if (member === 'RegisterStatusNotifierItem') this.#program = socket
+    const reply = { replySerial: serial, serial: ++this.#serial }
     try {
       const [signature, ...values] = this.#methods[member]!(...(body as never[])) ?? []
-      this.#send({ type: ANSWER, replySerial: serial, signature, body: values })
+      socket.write(marshall({ ...reply, type: ANSWER, signature, body: values }))
     } catch (error) {
-      this.#send({
-        type: FAILURE,
-        replySerial: serial,
-        errorName: 'pretend.Failed',
-        signature: 's',
-        body: [String(error)],
-      })
+      socket.write(
+        marshall({ ...reply, type: FAILURE, errorName: 'pretend.Failed', signature: 's', body: [String(error)] }),
+      )
     }
   }
 
-  #send(message: Omit<Message, 'serial'>): number {
-    this.#program?.write(marshall({ ...message, serial: ++this.#serial }))
-    return this.#serial
-  }
-
   #signal(source: { path: string; interface: string }, member: string, signature: string, ...body: unknown[]): void {
-    this.#send({ type: SIGNAL, ...source, member, signature, body })
+    const message = marshall({ type: SIGNAL, serial: ++this.#serial, ...source, member, signature, body })
+    for (const program of this.#programs) program.write(message)
   }
 
   async #call(object: { path: string; interface: string }, member: string, signature: string, ...body: unknown[]) {
     const { promise, resolve } = Promise.withResolvers<Message>()
-    this.#answers.set(this.#send({ type: CALL, ...object, member, signature, body }), resolve)
+    const serial = ++this.#serial
+    this.#answers.set(serial, resolve)
+    this.#program!.write(marshall({ type: CALL, serial, ...object, member, signature, body }))
     const answer = await promise
     if (answer.type === FAILURE) throw new Error(String(answer.body?.[0]))
     return answer.body
@@ -174,8 +176,12 @@ export class PretendDesktop {
   }
 }
 
-async function readLine(socket: Socket): Promise<void> {
-  for (let byte: Buffer | null = null; byte?.[0] !== 0x0a; byte = socket.read(1) as Buffer | null) {
-    if (socket.readableLength === 0) await once(socket, 'readable')
+async function readLine(socket: Socket): Promise<string> {
+  let line = ''
+  while (!line.endsWith('\r\n')) {
+    const byte = socket.read(1) as Buffer | null
+    if (byte) line += byte.toString('latin1')
+    else await once(socket, 'readable')
   }
+  return line.trim()
 }

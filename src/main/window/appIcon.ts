@@ -15,7 +15,8 @@ export function withIcon(needs: AppIconNeeds): Pick<WindowOptions, 'icon'> {
   return icon === undefined ? {} : { icon }
 }
 
-function resolveAppIconPath({ shell, projectRoot, log }: AppIconNeeds): string | undefined {
+/** Nothing when the file is missing. */
+export function resolveAppIconPath({ shell, projectRoot, log }: AppIconNeeds): string | undefined {
   const path = shell.packaged ? join(shell.resourcesDir, 'icon.png') : join(projectRoot, 'logo', 'icon.png')
   if (existsSync(path)) return path
   log.warn({ path }, "App icon not found; the About panel and the Dock icon fall back to the shell's defaults")

@@ -1,1 +1,2 @@
+export { resolveAppIconPath } from './appIcon.ts'
 export { type MainWindow, openMainWindow } from './mainWindow.ts'

@@ -15,7 +15,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-async function open(chosen: { language?: 'en' | 'es'; workingAgents?: number } = {}) {
+async function open(chosen: { language?: 'en' | 'es'; workingAgents?: number; mayStay?: boolean } = {}) {
   const shell = new StandInShell(folder)
   const config = new ConfigStore(join(folder, 'config.json'))
   await config.set(language, chosen.language ?? 'en')
@@ -29,6 +29,7 @@ async function open(chosen: { language?: 'en' | 'es'; workingAgents?: number } =
     bridgeScript: '',
     onRequest: async () => undefined,
     countWorkingAgents: () => chosen.workingAgents ?? 0,
+    mayStay: async () => chosen.mayStay ?? false,
     isQuitting: () => false,
     onClosed,
   })
@@ -104,6 +105,22 @@ test('whoever closes the window or restarts is asked first while agents work', a
   expect(await busy.main.confirmQuit()).toBe(false)
   const question = { message: expect.stringContaining('2'), preselected: 'refuse' }
   expect(busy.window.questions).toMatchObject([question, question])
+})
+
+test('whoever closes the window is asked nothing where the agents go on, and is asked when they quit without it', async () => {
+  const { main, options, shell, window, onClosed } = await open({ workingAgents: 1, mayStay: true })
+  expect(await options.confirmClose!()).toBe(true)
+  window.close()
+  expect(onClosed).toHaveBeenCalledOnce()
+  expect(main.isOpen()).toBe(false)
+
+  expect(await Promise.all([main.confirmQuit(), main.confirmQuit()])).toEqual([true, true])
+  expect(window.questions).toEqual([])
+  expect(shell.questions).toHaveLength(1)
+
+  await Promise.all([main.show(), main.show()])
+  expect(main.isOpen()).toBe(true)
+  expect(shell.opened).toHaveLength(2)
 })
 
 test('the window has the chosen size of the interface, from the start and after a change', async () => {

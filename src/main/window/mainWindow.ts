@@ -8,23 +8,26 @@ import { decideNavigation } from './windowNavigation.ts'
 import { loadWindowState, persistWindowState } from './windowState.ts'
 
 export interface MainWindowNeeds extends Pick<WindowOptions, 'page' | 'bridgeScript' | 'onRequest'> {
-  shell: Pick<DesktopShell, 'appDataDir' | 'packaged' | 'resourcesDir' | 'displays' | 'openWindow' | 'version'>
+  shell: Pick<DesktopShell, 'appDataDir' | 'ask' | 'packaged' | 'resourcesDir' | 'displays' | 'openWindow' | 'version'>
   config: Pick<ConfigStore, 'get' | 'onChange'>
   log: Pick<Logger, 'warn' | 'error'>
   /** The folder of the project's sources. */
   projectRoot: string
   /** How many agents would stop with the application. Absent when nobody is there to be asked about them. */
   countWorkingAgents?(): number
+  /** Whether the agents go on when the person closes the window. */
+  mayStay(): Promise<boolean>
   isQuitting(): boolean
-  /** The window has closed and does not come back. */
+  /** The window has closed, and comes back only when it is shown again. */
   onClosed(): void
   now?(): number
 }
 
 export interface MainWindow {
-  /** Brings it before the person. */
-  show(): void
-  /** Asks whether the agents at work may stop, if there are any. */
+  isOpen(): boolean
+  /** Brings it before the person, and opens it again if it was closed. */
+  show(): Promise<void>
+  /** Asks whether the agents at work may stop, if there are any. It needs no open window. */
   confirmQuit(): Promise<boolean>
   /** Has the person choose where a file is saved. Answers its path, or nothing when they cancel. */
   saveFile(file: SavedFile): Promise<string | undefined>
@@ -41,30 +44,45 @@ const reopeningIntervalMs = 60_000
  * when its page crashes or the program that shows it dies. A program that dies again within a minute is left alone.
  */
 export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow> {
-  const { config, log, isQuitting, onClosed, now = Date.now } = needs
+  const { shell, config, log, countWorkingAgents, isQuitting, onClosed, now = Date.now } = needs
   let reopenedAt = -Infinity
-  let window = await open()
-  const stopFollowing = config.onChange((keys) => {
-    if (keys.includes(uiZoom.key)) window.setZoom(config.get(uiZoom))
+  let window: ShellWindow | undefined
+  let opening: Promise<void> | undefined
+  let asking: Promise<boolean> | undefined
+  await open()
+  config.onChange((keys) => {
+    if (keys.includes(uiZoom.key)) window?.setZoom(config.get(uiZoom))
   })
   return {
-    show() {
-      window.show()
-      window.focus()
+    isOpen: () => window !== undefined,
+    async show() {
+      if (!window) await open()
+      window?.show()
+      window?.focus()
     },
-    confirmQuit: () => confirmQuit(window, needs),
-    saveFile: (file) => window.saveFile(file),
-    send: (event) => window.send(event),
-    sendPicture: (picture) => window.sendPicture(picture),
+    confirmQuit,
+    async saveFile(file) {
+      if (!window) throw new Error('The window is closed.')
+      return window.saveFile(file)
+    },
+    send: (event) => window?.send(event),
+    sendPicture: (picture) => window?.sendPicture(picture),
   }
 
-  async function open(): Promise<ShellWindow> {
-    const opened = await openWindow(needs)
+  /** Whoever wants the window while it opens waits for the same one. */
+  function open(): Promise<void> {
+    opening ??= openAndFollow().finally(() => (opening = undefined))
+    return opening
+  }
+
+  async function openAndFollow(): Promise<void> {
+    const opened = await openWindow(needs, confirmQuit)
+    window = opened
     opened.on('closed', () => {
+      window = undefined
       if (opened.hasCrashed() && !isQuitting()) void reopen()
-      else end()
+      else onClosed()
     })
-    return opened
   }
 
   async function reopen(): Promise<void> {
@@ -72,21 +90,26 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow
     reopenedAt = now()
     try {
       if (hasJustReopened) throw new Error('The program that shows it has died twice within a minute.')
-      window = await open()
+      await open()
     } catch (error) {
       log.error({ err: error }, 'The main window could not be opened again')
-      end()
+      onClosed()
     }
   }
 
-  function end(): void {
-    stopFollowing()
-    onClosed()
+  /** Several ways lead here at once, such as the icon's menu and the window. One question is enough. */
+  async function confirmQuit(): Promise<boolean> {
+    const workingAgents = countWorkingAgents?.() ?? 0
+    if (workingAgents === 0) return true
+    asking ??= (window ?? shell)
+      .ask(buildQuitQuestion(workingAgents, config.get(language)))
+      .finally(() => (asking = undefined))
+    return asking
   }
 }
 
-async function openWindow(needs: MainWindowNeeds): Promise<ShellWindow> {
-  const { shell, config, log, page, bridgeScript, onRequest, countWorkingAgents, isQuitting } = needs
+async function openWindow(needs: MainWindowNeeds, confirmQuit: () => Promise<boolean>): Promise<ShellWindow> {
+  const { shell, config, log, page, bridgeScript, onRequest, countWorkingAgents, mayStay, isQuitting } = needs
   const { isMaximized = false, ...bounds } = await loadWindowState(needs)
   const window = await shell.openWindow({
     title: 'LoomDesk',
@@ -98,7 +121,7 @@ async function openWindow(needs: MainWindowNeeds): Promise<ShellWindow> {
     bridgeScript,
     onRequest,
     decideNavigation,
-    ...(countWorkingAgents && { confirmClose: () => confirmQuit(window, needs) }),
+    ...(countWorkingAgents && { confirmClose: async () => (await mayStay()) || confirmQuit() }),
   })
   keepWindowState(window, needs)
 
@@ -120,11 +143,6 @@ async function openWindow(needs: MainWindowNeeds): Promise<ShellWindow> {
     },
   })
   return window
-}
-
-async function confirmQuit(window: ShellWindow, { config, countWorkingAgents }: MainWindowNeeds): Promise<boolean> {
-  const workingAgents = countWorkingAgents?.() ?? 0
-  return workingAgents === 0 || window.ask(buildQuitQuestion(workingAgents, config.get(language)))
 }
 
 // Moving a window reports every step of the way. Only where it comes to rest is saved.

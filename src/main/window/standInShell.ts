@@ -12,7 +12,7 @@ import type {
 /** A desktop without a screen, for tests. They play the person and the system: move windows, crash pages, answer. */
 export class StandInShell implements Pick<
   DesktopShell,
-  'appDataDir' | 'packaged' | 'resourcesDir' | 'displays' | 'version'
+  'appDataDir' | 'ask' | 'packaged' | 'resourcesDir' | 'displays' | 'version'
 > {
   readonly appDataDir: string
   readonly packaged = false
@@ -27,6 +27,13 @@ export class StandInShell implements Pick<
 
   async displays(): Promise<readonly Rectangle[]> {
     return this.screens
+  }
+
+  /** What the person is asked while there is no window. */
+  readonly questions: ShellQuestion[] = []
+  async ask(question: ShellQuestion): Promise<boolean> {
+    this.questions.push(question)
+    return true
   }
 
   async openWindow(options: WindowOptions): Promise<StandInWindow> {

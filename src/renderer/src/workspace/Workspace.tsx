@@ -15,6 +15,7 @@ import { SidePanel } from './SidePanel.tsx'
 import { useFrame } from './useFrame.ts'
 import { panelToggleId, usePanelToggleFocus } from './usePanelToggleFocus.ts'
 import { useRescuedFocus } from './useRescuedFocus.ts'
+import { useSessionLinks } from './useSessionLinks.ts'
 import { useShortcuts } from './useShortcuts.ts'
 import { WayBack, WindowTitle } from './WayBack.tsx'
 
@@ -28,6 +29,7 @@ export function Workspace() {
   const area = useRescuedFocus(view?.name ?? 'session')
   usePanelToggleFocus(now.isPanelOpen)
   usePanelEvents(workbench, frame.rememberPanel)
+  useSessionLinks(workbench)
 
   const sidebar = <SessionSidebar />
   const sidebarPanel = hasSidebar && (

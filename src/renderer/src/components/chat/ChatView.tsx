@@ -1,6 +1,16 @@
 import type { SessionSearchHit } from '@loomdesk/ipc/areas/session'
 import { ArrowDown, CornerRightUp } from 'lucide-react'
-import { memo, useCallback, useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react'
+import {
+  memo,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type ReactNode,
+} from 'react'
 import { Virtuoso, type IndexLocationWithAlign } from 'react-virtuoso'
 import { Part } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -21,6 +31,7 @@ import { exportDiagnostics } from './exportDiagnostics.ts'
 import type { AssistantEvent, ChatEvent, UserEvent } from './chatEvent.ts'
 import { ChatEventRow, type RowHandlers } from './ChatEventRow.tsx'
 import { findLeftConversation, type ReadingPlace } from './leftConversations.ts'
+import { linkedMessage } from './linkedMessage.ts'
 import { markMatch } from './markMatch.ts'
 import { findMatchedRow } from './matchedRow.ts'
 import { QueueBar } from './QueueBar.tsx'
@@ -64,7 +75,8 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   const { chat, store } = useSessionChat(sessionId)
   const { run, events } = chat
   const [left] = useState(() => findLeftConversation(sessionId))
-  const [place] = useState(left.place)
+  const linkedId = useStore(linkedMessage, (link) => (link?.sessionId === sessionId ? link.messageId : undefined))
+  const [place] = useState(linkedId === undefined ? left.place : { messageId: linkedId })
   const notSent = useStore(draftOf(sessionId), ({ notSent }) => notSent)
   const [isSummaryOpen, setSummaryOpen] = useState(false)
   const [search, setSearch] = useState<OpenSearch | null>(null)
@@ -133,14 +145,27 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
     if (index !== -1) scrollToRow(index)
   }
   const leavePlace = () => ({ place: findTopRow(), focused: document.activeElement })
-  const showMatch = (hit: SessionSearchHit | undefined, query: string) => {
-    const row = hit && findMatchedRow(events, hit.messageId, query)
-    const index = row ? timelineIndexOfEvent(timeline, row.id) : -1
+  /** Answers the place of its row, or -1, as the next one does. */
+  const findMessage = (messageId: string, query = '') => {
+    const row = findMatchedRow(events, messageId, query)
+    return row ? timelineIndexOfEvent(timeline, row.id) : -1
+  }
+  const showMessage = (messageId: string, query = '') => {
+    const index = findMessage(messageId, query)
     const shown = timeline[index]
     if (shown?.kind === 'activity') left.openRows.setOpen(openRowId(shown), true)
     if (shown) scrollToRow(index)
-    markMatch(scroller.current, shown ? index : -1, query)
+    return shown ? index : -1
   }
+  const showMatch = (hit: SessionSearchHit | undefined, query: string) =>
+    markMatch(scroller.current, hit ? showMessage(hit.messageId, query) : -1, query)
+  const showLinked = useEffectEvent((messageId: string) => {
+    showMessage(messageId)
+    linkedMessage.set(undefined)
+  })
+  useEffect(() => {
+    if (isDrawn && linkedId !== undefined) showLinked(linkedId)
+  }, [isDrawn, linkedId])
   const closeSearch = (returns: boolean) => {
     markMatch(null, -1, '')
     setSearch(null)
@@ -207,7 +232,9 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
               )}
               data={rows}
               firstItemIndex={firstRow}
-              {...(place ? { initialTopMostItemIndex: findPlace(timeline, place) } : { initialItemCount: rows.length })}
+              {...(place
+                ? { initialTopMostItemIndex: findPlace(timeline, place, findMessage) }
+                : { initialItemCount: rows.length })}
               computeItemKey={(index) => rowKey(timeline, index)}
               itemContent={renderRow}
               components={listParts}
@@ -271,7 +298,15 @@ const neverHidden = '[&_[data-testid=virtuoso-item-list]]:visible!'
 /** It also keeps room for rows that it has not measured, although they are there. */
 const withoutRest = '[&_[data-testid=virtuoso-item-list]]:pb-0!'
 
-function findPlace(timeline: readonly ChatEvent[], place: ReadingPlace): IndexLocationWithAlign {
+function findPlace(
+  timeline: readonly ChatEvent[],
+  place: ReadingPlace | { messageId: string },
+  findMessage: (messageId: string) => number,
+): IndexLocationWithAlign {
+  if ('messageId' in place) {
+    const index = findMessage(place.messageId)
+    return index === -1 ? { index: 'LAST', align: 'end' } : { index, align: 'center' }
+  }
   const isThere = place.key === rowKey(timeline, place.index)
   return isThere ? { ...place, align: 'start' } : { index: 'LAST', align: 'end' }
 }

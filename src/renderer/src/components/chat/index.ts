@@ -1,1 +1,2 @@
 export { ChatView, type ComposerHost } from './ChatView.tsx'
+export { linkedMessage } from './linkedMessage.ts'

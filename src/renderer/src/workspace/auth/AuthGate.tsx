@@ -5,7 +5,8 @@ import { Button, Icon, IconButton, LoomMark, Spinner, Tooltip } from '../../comp
 import { formatDateTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useAuth } from '../../components/account/index.ts'
-import { useConfigValue } from '../../store/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { tellFailure, useConfigValue } from '../../store/index.ts'
 import { gateView } from './authForm.ts'
 import { LoginScreen } from './LoginScreen.tsx'
 
@@ -49,7 +50,7 @@ function StatusUnavailable() {
       <p className="max-w-prose wrap-anywhere text-muted">{statusError}</p>
       <div className="mt-4 flex gap-2">
         <Button onClick={() => void refresh()}>{t('common.retry')}</Button>
-        <Button variant="secondary" onClick={() => window.close()}>
+        <Button variant="secondary" onClick={() => void tellFailure(invoke('system:quit'), t('auth.quit'))}>
           {t('auth.quit')}
         </Button>
       </div>

@@ -1,0 +1,160 @@
+import type { Tray, TrayOptions } from '@loomdesk/desktop-shell'
+import { backgroundPrefs, trayNoticeSeen } from '@loomdesk/ipc/areas/background'
+import { language } from '@loomdesk/ipc/areas/system'
+import { expect, test, vi } from 'vitest'
+import { connectWindow } from '../../../test/support/connectWindow.ts'
+import { openTestBase } from '../../../test/support/serviceBase.ts'
+import { DesktopPresence, openBackground } from './index.ts'
+import { previewSessionDeepLink, sessionDeepLinkFromArgv } from './sessionLinks.ts'
+
+/** An application whose window is closed, on a desktop with a panel. */
+async function openPresence(keepRunningOnClose = true) {
+  vi.spyOn(console, 'log').mockReturnValue()
+  const base = openTestBase()
+  await base.config.set(language, 'en')
+  await base.config.set(backgroundPrefs, { keepRunningOnClose, openAtLogin: false })
+  const desktop = {
+    hasPanel: true,
+    hasScreen: true,
+    isWindowOpen: false,
+    notices: [] as string[],
+    sent: [] as unknown[],
+  }
+  let options: TrayOptions | undefined
+  const tray: Tray = {
+    isVisible: async () => desktop.hasPanel,
+    setMenu(menu) {
+      options = { ...options!, menu }
+    },
+    notify: async ({ title }) => void desktop.notices.push(title),
+    close() {},
+  }
+  const quit = vi.fn<() => void>()
+  const presence = new DesktopPresence({
+    ...base,
+    shell: {
+      hasScreen: async () => desktop.hasScreen,
+      async openTray(given) {
+        options = given
+        return tray
+      },
+    },
+    window: {
+      isOpen: () => desktop.isWindowOpen,
+      async show() {
+        if (!desktop.hasScreen) throw new Error('There is no display.')
+        desktop.isWindowOpen = true
+      },
+      send: (event) => void desktop.sent.push(event),
+      confirmQuit: async () => true,
+    },
+    icon: '/icon.png',
+    sessionExists: (id) => id === 'one',
+    quit,
+  })
+  await presence.start()
+  const listItems = () => options!.menu.flatMap((item) => (item === 'separator' ? [] : item))
+  return { ...base, desktop, presence, quit, listItems, lose: () => options!.onLost() }
+}
+
+test('the application stays only where an icon leads back to it, and the person wants that', async () => {
+  const { presence, desktop, config } = await openPresence()
+  expect(await presence.mayStay()).toBe(true)
+  await presence.tellThatItRuns()
+  await presence.tellThatItRuns()
+  expect(desktop.notices).toEqual(['LoomDesk is still running'])
+  expect(config.get(trayNoticeSeen)).toBe(true)
+  desktop.hasPanel = false
+  expect(await presence.mayStay()).toBe(false)
+  expect(await (await openPresence(false)).presence.mayStay()).toBe(false)
+})
+
+const change = (previous: string, state: string) => ({
+  kind: 'session-state',
+  sessionId: 'one',
+  payload: { previous, state },
+})
+
+test('without a window, each approval, question and end of a turn is told once', async () => {
+  const { broadcast, desktop, config, listItems } = await openPresence()
+  const approval = { kind: 'approval-requested', sessionId: 'one', payload: { approvalId: 'a' } }
+  const events = [
+    approval,
+    approval,
+    { kind: 'question-asked', sessionId: 'one', payload: { questionId: 'q' } },
+    change('running', 'idle'),
+    change('idle', 'idle'),
+    change('running', 'error'),
+  ]
+  for (const event of events) broadcast(event as never)
+  expect(desktop.notices).toEqual(['Approval required', 'Session still waiting', 'Session completed', 'Session failed'])
+  await config.set(language, 'es')
+  expect(listItems().map(({ label }) => label)).toEqual(['Mostrar LoomDesk', 'Salir de LoomDesk'])
+
+  desktop.isWindowOpen = true
+  broadcast(change('running', 'idle') as never)
+  expect(desktop.notices).toHaveLength(4)
+})
+
+test('when the icon is lost, the window comes back; where there is no screen any more, the application ends', async () => {
+  const restarted = await openPresence()
+  restarted.lose()
+  await expect.poll(() => restarted.desktop.isWindowOpen).toBe(true)
+  expect(restarted.quit).not.toHaveBeenCalled()
+
+  const loggedOut = await openPresence()
+  loggedOut.desktop.hasScreen = false
+  loggedOut.lose()
+  await expect.poll(() => loggedOut.quit).toHaveBeenCalledOnce()
+
+  const next = await openPresence()
+  next.desktop.hasScreen = false
+  await expect(next.presence.receiveLaunch([])).rejects.toThrow('There is no display.')
+  expect(next.quit).toHaveBeenCalledOnce()
+})
+
+const follow = (link: string) => previewSessionDeepLink(link, (id) => id === 'one')
+
+test('a link leads to a session, or to one of its messages', () => {
+  expect(follow('loomdesk://session/one')).toEqual({ sessionId: 'one' })
+  expect(follow('loomdesk://session/one/?revision=3&message=m%201')).toEqual({ sessionId: 'one', messageId: 'm 1' })
+})
+
+test.each([
+  ['loomdesk://session/two', 'does not exist'],
+  ['loomdesk://session/%', 'URI malformed'],
+  ['loomdesk://open/one', 'leads to no session'],
+])('the link %s is refused', (link, reason) => {
+  expect(() => follow(link)).toThrow(reason)
+})
+
+test('one link is picked out of the arguments, and of two none', () => {
+  expect(sessionDeepLinkFromArgv(['--headless', 'LOOMDESK://session/one'])).toBeNull()
+  const link = 'loomdesk://session/one'
+  expect(sessionDeepLinkFromArgv(['--headless', link])).toBe(link)
+  expect(() => sessionDeepLinkFromArgv([link, link])).toThrow('Multiple LoomDesk deep links are not accepted.')
+})
+
+test('the start at login is what the system says, and what the person chooses here', async () => {
+  const { config } = openTestBase()
+  let command: readonly string[] | undefined
+  const { channels } = openBackground({
+    config,
+    desktop: {
+      loginItem: { isOn: async () => command !== undefined, set: async (next) => void (command = next) },
+      startCommand: ['node', 'main.js'],
+      takeSessionLink: () => undefined,
+      requestQuit: async () => {},
+    },
+  })
+  const invoke = connectWindow(channels)
+  expect(await invoke('system:backgroundPrefs')).toEqual({ keepRunningOnClose: true, openAtLogin: false })
+  const chosen = { keepRunningOnClose: false, openAtLogin: true }
+  expect(await invoke('system:setBackgroundPrefs', chosen)).toEqual(chosen)
+  expect(command).toEqual(['node', 'main.js'])
+
+  // In the system's settings.
+  command = undefined
+  expect(await invoke('system:backgroundPrefs')).toEqual({ keepRunningOnClose: false, openAtLogin: false })
+  expect(config.get(backgroundPrefs).openAtLogin).toBe(false)
+})

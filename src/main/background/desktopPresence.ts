@@ -1,0 +1,184 @@
+import type { DesktopShell, ShellNotification, Tray, TrayItem } from '@loomdesk/desktop-shell'
+import type { EventEnvelope } from '@loomdesk/ipc'
+import { backgroundPrefs, trayNoticeSeen, type SessionLink } from '@loomdesk/ipc/areas/background'
+import { language } from '@loomdesk/ipc/areas/system'
+import type { ServiceBase } from '../service/index.ts'
+import type { MainWindow } from '../window/index.ts'
+import { previewSessionDeepLink, sessionDeepLinkFromArgv } from './sessionLinks.ts'
+import { noticeTexts, sessionNoticeOf } from './sessionNotices.ts'
+import { trayTexts } from './trayTexts.ts'
+
+interface Needs extends Pick<ServiceBase, 'config' | 'log' | 'onEvent'> {
+  shell: Pick<DesktopShell, 'hasScreen' | 'openTray'>
+  window: Pick<MainWindow, 'isOpen' | 'show' | 'send' | 'confirmQuit'>
+  /** The path of the application's icon. Without it there is none in the panel. */
+  icon: string | undefined
+  sessionExists(sessionId: string): boolean
+  quit(): void
+}
+
+/** Keeps the application within the person's reach while its window is closed. */
+export class DesktopPresence {
+  readonly #needs: Needs
+  #tray: Tray | undefined
+  #link: SessionLink | undefined
+  /** The notices that the person has got since the window has closed. */
+  readonly #told = new Set<string>()
+  #hasToldThatItRuns = false
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    needs.onEvent((event) => this.#receive(event))
+  }
+
+  /** Shows the icon. Without it, the application ends with its window. */
+  async start(): Promise<void> {
+    const { config, icon, log, shell } = this.#needs
+    try {
+      if (icon === undefined) throw new Error('The icon of the application is missing.')
+      this.#tray = await shell.openTray({
+        title: 'LoomDesk',
+        icon,
+        menu: this.#menu,
+        onClick: () => void this.#show(),
+        onLost: () => void this.#comeBack(),
+      })
+      config.onChange((keys) => {
+        if (keys.includes(language.key)) this.#tray?.setMenu(this.#menu)
+      })
+    } catch (error) {
+      log.warn({ err: error }, 'no se pudo crear la bandeja del sistema')
+    }
+  }
+
+  /** Whether the application goes on when its window closes: only if something leads back to it. */
+  async mayStay(): Promise<boolean> {
+    const { config, log } = this.#needs
+    try {
+      return config.get(backgroundPrefs).keepRunningOnClose && (await this.#tray?.isVisible()) === true
+    } catch (error) {
+      log.warn({ err: error }, 'The background preferences cannot be read')
+      return false
+    }
+  }
+
+  /** The application has gone on without its window. The first time, the person reads how it comes back. */
+  async tellThatItRuns(): Promise<void> {
+    const { config, log } = this.#needs
+    this.#told.clear()
+    console.log('LoomDesk works on without its window. Ctrl+C ends it.')
+    if (this.#hasToldThatItRuns || config.get(trayNoticeSeen)) return
+    this.#hasToldThatItRuns = true
+    const { stillRunning: title, stillRunningBody: body } = trayTexts[this.#language]
+    await this.#notify({ title, body })
+    await config.set(trayNoticeSeen, true).catch((error: unknown) => {
+      log.warn({ err: error }, 'Could not persist the tray notice flag')
+    })
+  }
+
+  /** The application was started once more. It rejects when there is no window to show, and the application then ends. */
+  async receiveLaunch(launchArguments: readonly string[]): Promise<void> {
+    this.followLink(launchArguments)
+    try {
+      await this.#needs.window.show()
+    } catch (error) {
+      this.#needs.log.error({ err: error }, 'Failed to reopen the main window')
+      this.#needs.quit()
+      throw error
+    }
+  }
+
+  /** Takes the link among the arguments of a launch. The page gets it as soon as it can show a session. */
+  followLink(launchArguments: readonly string[]): void {
+    const { log, sessionExists } = this.#needs
+    let link: string | null
+    try {
+      link = sessionDeepLinkFromArgv(launchArguments)
+    } catch (error) {
+      log.warn({ err: error }, 'Rejected ambiguous session deep-link launch')
+      return
+    }
+    if (link === null) return
+    try {
+      this.#openSession(previewSessionDeepLink(link, sessionExists))
+    } catch (error) {
+      log.warn({ err: error }, 'Rejected local session deep link')
+    }
+  }
+
+  takeSessionLink(): SessionLink | undefined {
+    const link = this.#link
+    this.#link = undefined
+    return link
+  }
+
+  async requestQuit(): Promise<void> {
+    if (await this.#needs.window.confirmQuit()) this.#needs.quit()
+  }
+
+  dispose(): void {
+    this.#tray?.close()
+  }
+
+  get #language(): 'en' | 'es' {
+    return this.#needs.config.get(language) === 'en' ? 'en' : 'es'
+  }
+
+  get #menu(): readonly TrayItem[] {
+    const { show, quit } = trayTexts[this.#language]
+    return [
+      { label: show, onClick: () => void this.#show() },
+      'separator',
+      { label: quit, onClick: () => void this.requestQuit() },
+    ]
+  }
+
+  #openSession(link: SessionLink): void {
+    this.#link = link
+    this.#needs.window.send({ kind: 'session-deep-link', payload: link } satisfies EventEnvelope)
+  }
+
+  #receive(event: EventEnvelope): void {
+    if (this.#needs.window.isOpen()) return
+    const notice = sessionNoticeOf(event)
+    if (!notice) return
+    const { id, kind, sessionId } = notice
+    if (id !== undefined && this.#told.has(id)) return
+    if (id !== undefined) this.#told.add(id)
+    const onClick = () => {
+      this.#openSession({ sessionId })
+      void this.#show()
+    }
+    void this.#notify({ ...noticeTexts[this.#language][kind], onClick })
+  }
+
+  async #notify(notification: ShellNotification): Promise<void> {
+    try {
+      await this.#tray?.notify(notification)
+    } catch (error) {
+      this.#needs.log.warn({ err: error }, 'A notification could not be shown')
+    }
+  }
+
+  /** The icon is gone, and with it the way back. */
+  async #comeBack(): Promise<void> {
+    const { log, quit, shell, window } = this.#needs
+    if (window.isOpen()) return
+    if (await shell.hasScreen()) {
+      await this.#show()
+      return
+    }
+    log.warn({}, 'The person has logged out, so the application ends')
+    quit()
+  }
+
+  async #show(): Promise<void> {
+    const { log, quit, shell, window } = this.#needs
+    try {
+      await window.show()
+    } catch (error) {
+      log.error({ err: error }, 'Failed to reopen the main window')
+      if (!(await shell.hasScreen())) quit()
+    }
+  }
+}

@@ -1,0 +1,2 @@
+export { DesktopPresence } from './desktopPresence.ts'
+export { type BackgroundDesktop, openBackground } from './openBackground.ts'
