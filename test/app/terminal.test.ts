@@ -10,7 +10,7 @@ import { ask } from './ask.ts'
 import { connectModels } from './connectModels.ts'
 
 test.skipIf(process.platform === 'win32')(
-  'what a person starts in a terminal goes on while they look elsewhere, until the agent is stopped or the page reloaded',
+  'what a person starts in a terminal goes on while they look elsewhere or load the page again, until the agent is stopped',
   async () => {
     vi.stubEnv('SHELL', '/bin/sh')
     onTestFinished(() => void vi.unstubAllEnvs())
@@ -64,8 +64,12 @@ test.skipIf(process.platform === 'win32')(
 
     await page.getByRole('button', { name: 'New terminal' }).click()
     const second = await startClock('second')
+    const beforeReload = await readTick()
     await page.reload()
-    await expect.poll(() => processExists(second)).toBe(false)
+    await page.getByText('I work.').waitFor()
+    await page.keyboard.press('Control+Shift+T')
+    await expect.poll(readTick).toBeGreaterThan(beforeReload + 5)
+    expect(processExists(second)).toBe(true)
   },
 )
 

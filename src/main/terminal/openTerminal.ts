@@ -8,7 +8,7 @@ import { PtyService, type PtyRegistry } from './ptyService.ts'
 import { requireFolder, requireProgram } from './requireStart.ts'
 import { validateWorkspacePath } from './workspacePath.ts'
 
-interface Needs extends Pick<ServiceBase, 'broadcast' | 'log'> {
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'onEvent'> {
   sessions: Pick<SessionManager, 'access' | 'resolveFolder'>
   registry: PtyRegistry
 }
@@ -30,8 +30,15 @@ export function openTerminal({ sessions, ...needs }: Needs) {
     'pty:write': ({ ptyId, data }) => ptyService.send(ptyId, 'write', data),
     'pty:resize': ({ ptyId, cols, rows }) => ptyService.send(ptyId, 'resize', cols, rows),
     'pty:ack': ({ ptyId }) => ptyService.send(ptyId, 'proceed'),
+    'pty:takeOver'() {
+      ptyService.release()
+      return ptyService.listOpen()
+    },
     'pty:listRunning': ({ sessionId }) => ptyService.listRunning(sessionId),
-    'pty:kill': ({ ptyId }) => (ptyId === undefined ? ptyService.killAll() : ptyService.kill(ptyId)),
+    'pty:kill': ({ ptyId }) => ptyService.kill(ptyId),
+  })
+  needs.onEvent(({ kind }) => {
+    if (kind === 'window-closed') ptyService.release()
   })
   return {
     settings: [terminalScheme],

@@ -11,27 +11,43 @@ const maxWaiting = 256 * 1024
 /**
  * Gives the page a program's output as fast as it draws, one piece after the other. A flood would otherwise fill the memory
  * and be on the screen long after the program was stopped.
+ *
+ * While there is no page, the program goes on. The next page begins with the last of its output.
  */
 export class PacedOutput {
   readonly #needs: Needs
+  /** The last of all output, and at most twice as much as a page begins with. */
+  #recent = ''
   #waiting = ''
-  // Nobody listens before the first call of `proceed`.
-  #isPageBusy = true
+  #hasPage = false
+  #isPageBusy = false
 
   constructor(needs: Needs) {
     this.#needs = needs
   }
 
   push(text: string): void {
+    this.#recent += text
+    if (this.#recent.length > 2 * maxWaiting) this.#recent = lastLines(this.#recent)
+    if (!this.#hasPage) return
     this.#waiting += text
     if (!this.#isPageBusy) this.#send()
     else if (this.#waiting.length >= maxWaiting) this.#needs.pause()
   }
 
-  /** The page has drawn what it got. */
+  /** The page has drawn what it got. From the first call on, there is one. */
   proceed(): void {
+    if (!this.#hasPage) this.#waiting = lastLines(this.#recent)
+    this.#hasPage = true
     this.#isPageBusy = false
     if (this.#waiting) this.#send()
+    this.#needs.resume()
+  }
+
+  /** The page is gone. */
+  release(): void {
+    this.#hasPage = false
+    this.#waiting = ''
     this.#needs.resume()
   }
 
@@ -47,4 +63,11 @@ export class PacedOutput {
     this.#isPageBusy = true
     this.#needs.send(text)
   }
+}
+
+/** As much as a page may get at once. It begins with a whole line: half a command to the screen would stand there as text. */
+function lastLines(text: string): string {
+  if (text.length <= maxWaiting) return text
+  const start = text.length - maxWaiting
+  return text.slice(text.indexOf('\n', start) + 1 || start)
 }

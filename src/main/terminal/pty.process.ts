@@ -21,6 +21,8 @@ export type PtyRequest =
   | ['resize', cols: number, rows: number]
   /** The page has drawn all that it got. The first time, it says that it listens. */
   | ['proceed']
+  /** The page is gone. The next one says `proceed`. */
+  | ['release']
   | ['hangUp']
 
 export type PtyReport =
@@ -41,13 +43,16 @@ let output: PacedOutput
 let hasEnded = false
 let shownName = ''
 let naming: NodeJS.Timeout | undefined
-const claimed = Promise.withResolvers<void>()
+let hasPage = false
+/** Resolves when there is one. */
+let claimed = Promise.withResolvers<void>()
 
 // The main process is gone, and the terminal closes with this one.
 process.on('disconnect', () => process.exit())
 process.on('message', (request: PtyRequest) => {
   if (request[0] === 'start') start(request[1])
   else if (request[0] === 'proceed') proceed()
+  else if (request[0] === 'release') release()
   else if (!hasEnded) pass(request)
 })
 report('ready')
@@ -75,8 +80,16 @@ function start({ command, args, ...options }: PtyStart): void {
 }
 
 function proceed(): void {
+  hasPage = true
   claimed.resolve()
   output.proceed()
+}
+
+function release(): void {
+  if (!hasPage) return
+  hasPage = false
+  output.release()
+  claimed = Promise.withResolvers()
 }
 
 function pass(request: PtyRequest): void {

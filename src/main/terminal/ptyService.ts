@@ -2,6 +2,7 @@ import { type ChildProcess, fork } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { listProcessTree } from '@loomdesk/engine-core'
 import { locateProgram } from '@loomdesk/engine-shared'
+import type { OpenTerminal } from '@loomdesk/ipc/areas/pty'
 import type { ServiceBase } from '../service/index.ts'
 import { endShell } from './endShell.ts'
 import type { PtyReport, PtyRequest, PtyStart } from './pty.process.ts'
@@ -38,6 +39,16 @@ export class PtyService {
 
   send(ptyId: string, ...request: PtyRequest): void {
     this.#terminals.get(ptyId)?.send(...request)
+  }
+
+  /** There is no page that draws. The programs go on, and the next page gets their last output. */
+  release(): void {
+    for (const terminal of this.#terminals.values()) terminal.send('release')
+  }
+
+  /** The terminals in the order in which they were opened, also of programs that have ended while there was no page. */
+  listOpen(): OpenTerminal[] {
+    return [...this.#terminals].map(([ptyId, { sessionId, program }]) => ({ ptyId, sessionId, program }))
   }
 
   /** What runs besides the shells, by the name of the program in front. */
@@ -85,7 +96,8 @@ class Terminal {
   #isReleased = false
   #isOver = false
   #pid: number | undefined
-  #program = ''
+  /** The one in front. */
+  program = ''
   #closing: Promise<void> | undefined
 
   constructor(needs: TerminalNeeds) {
@@ -122,7 +134,7 @@ class Terminal {
   /** The program in front, unless the shell is all that runs. On Windows nobody can tell, so something may. */
   findRunning(): string | undefined {
     const isAlone = this.#pid === undefined || this.#isReleased || listProcessTree(this.#pid).length === 1
-    return isAlone ? undefined : this.#program
+    return isAlone ? undefined : this.program
   }
 
   close(): Promise<void> {
@@ -155,7 +167,7 @@ class Terminal {
         broadcast({ kind: 'pty-data', sessionId, payload: { ptyId, data: report[1] } })
         break
       case 'program':
-        this.#program = report[1]
+        this.program = report[1]
         broadcast({ kind: 'pty-program', sessionId, payload: { ptyId, program: report[1] } })
         break
       case 'ended':

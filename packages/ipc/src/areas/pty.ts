@@ -14,6 +14,14 @@ const PtyInput = z.strictObject({ ptyId: z.string().min(1) })
 const count = z.number().int().min(1).max(10_000)
 const PtySize = z.strictObject({ cols: count, rows: count })
 
+/** It goes on while there is no page. */
+export interface OpenTerminal {
+  ptyId: string
+  sessionId: string
+  /** What runs in front, as far as it is known. */
+  program: string
+}
+
 /** A terminal is the machine itself, without any of the questions that agents have to ask. */
 const inWindow = { permission: LOCAL, remote: 'local-only' } as const
 
@@ -30,8 +38,10 @@ export const ptyChannels = {
    * that is drawn. The program is held meanwhile.
    */
   'pty:ack': channel(inWindow, PtyInput).answers<void>(),
-  /** Ends everything that runs in the terminal. Without an id, in all terminals: a new page knows none of them. */
-  'pty:kill': channel(inWindow, PtyInput.partial()).answers<void>(),
+  /** Lists the terminals for a new page, which then shows them. Each begins with its last output once the page listens. */
+  'pty:takeOver': channel(inWindow, z.undefined()).answers<OpenTerminal[]>(),
+  /** Ends everything that runs in the terminal. */
+  'pty:kill': channel(inWindow, PtyInput).answers<void>(),
   /** The names of what runs in the terminals of a session besides its shells. */
   'pty:listRunning': channel({ permission: LOCAL, remote: ofSession('read') }, SessionInput).answers<string[]>(),
 } satisfies ChannelArea<'pty'>

@@ -6,6 +6,7 @@ import { useWorkspaceKeybindings } from '../../contributions/useWorkspaceKeybind
 import { focusComposer } from '../sessions/focusComposer.ts'
 import type { Emulator } from './emulator.ts'
 import { PtyTerminal } from './PtyTerminal.tsx'
+import { restored } from './restoredTerminals.ts'
 import { focusTerminal, terminalsOf } from './sessionTerminals.ts'
 import { TerminalTabs } from './TerminalTabs.tsx'
 import { chooseTerminal, closeTerminal, openTerminal } from './openTerminals.ts'
@@ -17,8 +18,15 @@ export function TerminalView({ sessionId }: { sessionId: string }) {
   const { tabs, active } = useStore(terminalsOf(sessionId))
 
   useEffect(() => {
-    if (terminalsOf(sessionId).getState().tabs.length === 0) openTerminal(sessionId)
-    else if (wasOpenedByPointer()) focusTerminal(sessionId)
+    let isShown = true
+    const begin = async () => {
+      await restored
+      if (!isShown) return
+      if (terminalsOf(sessionId).getState().tabs.length === 0) openTerminal(sessionId)
+      else if (wasOpenedByPointer()) focusTerminal(sessionId)
+    }
+    void begin()
+    return () => void (isShown = false)
   }, [sessionId])
 
   const find = (id: string) => tabs.find(({ emulator }) => emulator.id === id)!.emulator

@@ -8,6 +8,8 @@ import { invoke, onEvent } from '../../ipc/index.ts'
 import { newId } from '../../store/index.ts'
 
 export interface EmulatorNeeds {
+  /** The pseudo-terminal that it shows, if there is one already. */
+  ptyId?: string
   /** Starts a program in a pseudo-terminal of that size. */
   spawn(cols: number, rows: number): Promise<{ ptyId: string }>
   /** Gets each piece of what the program writes. */
@@ -46,6 +48,8 @@ export class Emulator {
 
   constructor(needs: EmulatorNeeds) {
     this.#needs = needs
+    this.#ptyId = needs.ptyId
+    if (needs.ptyId !== undefined) this.#started = Promise.resolve(needs.ptyId)
     this.#element.className = 'h-full'
     // The browser's menu copies and pastes here, although the click meets no field.
     this.#element.addEventListener('contextmenu', (event) => event.stopPropagation())
@@ -102,7 +106,8 @@ export class Emulator {
   async #spawn(): Promise<string | undefined> {
     const { cols, rows } = this.#terminal
     try {
-      const { ptyId } = await this.#needs.spawn(cols, rows)
+      const ptyId = this.#needs.ptyId ?? (await this.#needs.spawn(cols, rows)).ptyId
+      if (ptyId === this.#ptyId) await invoke('pty:resize', { ptyId, cols, rows })
       this.#ptyId = ptyId
       void invoke('pty:ack', { ptyId })
       return ptyId

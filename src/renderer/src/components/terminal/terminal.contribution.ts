@@ -1,7 +1,8 @@
 import { SquareTerminal } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
-import { invoke, isRemoteClient } from '../../ipc/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import './restoredTerminals.ts'
 import { focusTerminal } from './sessionTerminals.ts'
 
 contribute('terminal', {
@@ -42,6 +43,3 @@ contribute('terminal', {
     },
   ],
 })
-
-// Nobody can reach the terminals of the page that was here before a reload.
-if (!isRemoteClient) invoke('pty:kill', {}).catch(() => {})
