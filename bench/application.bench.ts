@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { PretendDesktop } from '@loomdesk/desktop-shell/pretendDesktop'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import type { Page } from 'playwright-core'
 import { startModelServer } from '../test/support/modelServer/index.ts'
@@ -14,6 +15,7 @@ const STARTS = 9
 const SESSIONS = 9
 const MESSAGES = 12
 const IDLE_MS = 3000
+const CLOSED_MS = 1000
 
 declare global {
   /** On the page. */
@@ -54,6 +56,7 @@ export async function bench(): Promise<Measurement[]> {
     const memory = await measureMemory(running, desktop.bareProfile)
     const felt = await useIt(running.page)
     await running.close()
+    const back = await comeBack(desktop, median(bare))
     return [
       {
         name: 'from `npm start` to a usable workspace',
@@ -64,6 +67,7 @@ export async function bench(): Promise<Measurement[]> {
         detail: `${spent('window')} ms until the window loads its page, ${spent('picture')} ms until its first picture, ${spent('workspace')} ms until the workspace is there`,
       },
       { name: 'the same for the first time on a computer', value: first.usable, unit: 'ms' },
+      ...back,
       ...memory,
       ...felt,
     ]
@@ -83,6 +87,17 @@ interface Start {
 async function start(desktop: Desktop): Promise<Start> {
   const running = await desktop.start()
   const { page, startedAt } = running
+  await isUsable(page)
+  const usable = Date.now() - startedAt
+  const { loadedAt, picture } = await page.evaluate(() => ({
+    loadedAt: performance.timeOrigin,
+    picture: performance.getEntriesByName('first-contentful-paint')[0]!.startTime,
+  }))
+  const window = loadedAt - startedAt
+  return { running, usable, spent: { window, picture, workspace: usable - window - picture } }
+}
+
+async function isUsable(page: Page): Promise<void> {
   // The page itself looks before each picture. Whoever waits from outside asks ever more rarely, at last every half second.
   await page.waitForFunction(
     () =>
@@ -92,13 +107,38 @@ async function start(desktop: Desktop): Promise<Start> {
     undefined,
     { polling: 'raf' },
   )
-  const usable = Date.now() - startedAt
-  const { loadedAt, picture } = await page.evaluate(() => ({
-    loadedAt: performance.timeOrigin,
-    picture: performance.getEntriesByName('first-contentful-paint')[0]!.startTime,
-  }))
-  const window = loadedAt - startedAt
-  return { running, usable, spent: { window, picture, workspace: usable - window - picture } }
+}
+
+/** Closes the window, and has the icon in the panel bring it back. */
+async function comeBack(desktop: Desktop, bare: number): Promise<Measurement[]> {
+  if (process.platform !== 'linux') return []
+  const panel = await PretendDesktop.start(desktop.folder)
+  panel.openPanel()
+  desktop.sessionBus = panel.address
+  const { running } = await start(desktop)
+  await panel.seeIcon()
+  const times: number[] = []
+  for (let round = 0; round < STARTS; round++) {
+    await running.page.close()
+    await sleep(CLOSED_MS)
+    const pressedAt = Date.now()
+    await panel.pressIcon()
+    running.page = (await desktop.findWindow(pressedAt)).page
+    await isUsable(running.page)
+    times.push(Date.now() - pressedAt)
+  }
+  panel.closePanel()
+  await running.close()
+  panel.end()
+  return [
+    {
+      name: 'from the icon in the panel to a usable workspace',
+      value: median(times),
+      unit: 'ms',
+      baseline: { name: 'a bare browser window', value: bare },
+      goal: { underTimes: 1.2 },
+    },
+  ]
 }
 
 async function measureMemory({ processId }: RunningDesktop, bareProfile: string): Promise<Measurement[]> {

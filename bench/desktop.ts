@@ -23,6 +23,8 @@ export class Desktop {
   readonly #dataDir = join(this.folder, 'data')
   readonly #appDataDir = join(this.folder, 'application')
   readonly #started: ChildProcess[] = []
+  /** Where the application finds a panel. In that of the person it would stay when its window closes. */
+  sessionBus = 'disabled:'
   /** For a browser beside the application. */
   readonly bareProfile = join(this.folder, 'bare')
 
@@ -109,27 +111,31 @@ export class Desktop {
         HOME: this.folder,
         LOOMDESK_DATA_DIR: this.#dataDir,
         LOOMDESK_APP_DATA_DIR: this.#appDataDir,
+        DBUS_SESSION_BUS_ADDRESS: this.sessionBus,
         npm_config_update_notifier: 'false',
       },
     })
     this.#started.push(child)
-    const devToolsUrl = await this.#findDevTools(startedAt)
-    const browser = await chromium.connectOverCDP(devToolsUrl)
-    const [context] = browser.contexts()
-    const page = context!.pages()[0] ?? (await context!.waitForEvent('page'))
-    return {
+    const running: RunningDesktop = {
       startedAt,
-      page,
-      devToolsUrl,
       processId: child.pid!,
+      ...(await this.findWindow(startedAt)),
       async close() {
         const ended = once(child, 'exit')
         // As people do. The application ends with its window.
-        await page.close()
+        await running.page.close()
         await ended
-        await browser.close()
+        await running.page.context().browser()?.close()
       },
     }
+    return running
+  }
+
+  /** Answers the page of the window that has opened since then. */
+  async findWindow(since: number): Promise<Pick<RunningDesktop, 'devToolsUrl' | 'page'>> {
+    const devToolsUrl = await this.#findDevTools(since)
+    const [context] = (await chromium.connectOverCDP(devToolsUrl)).contexts()
+    return { devToolsUrl, page: context!.pages()[0] ?? (await context!.waitForEvent('page')) }
   }
 
   /** Also ends what a failure has left running. */
