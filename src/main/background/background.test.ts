@@ -17,6 +17,7 @@ async function openPresence(keepRunningOnClose = true) {
     hasPanel: true,
     hasScreen: true,
     isWindowOpen: false,
+    icons: 0,
     notices: [] as string[],
     sent: [] as unknown[],
   }
@@ -36,6 +37,7 @@ async function openPresence(keepRunningOnClose = true) {
       hasScreen: async () => desktop.hasScreen,
       async openTray(given) {
         options = given
+        desktop.icons++
         return tray
       },
     },
@@ -106,6 +108,11 @@ test('when the icon is lost, the window comes back; where there is no screen any
   loggedOut.desktop.hasScreen = false
   loggedOut.lose()
   await expect.poll(() => loggedOut.quit).toHaveBeenCalledOnce()
+
+  const loggedInAgain = await openPresence()
+  loggedInAgain.desktop.hasPanel = false
+  await loggedInAgain.presence.receiveLaunch([])
+  expect(loggedInAgain.desktop).toMatchObject({ isWindowOpen: true, icons: 2 })
 
   const next = await openPresence()
   next.desktop.hasScreen = false

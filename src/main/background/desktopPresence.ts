@@ -29,11 +29,15 @@ export class DesktopPresence {
   constructor(needs: Needs) {
     this.#needs = needs
     needs.onEvent((event) => this.#receive(event))
+    needs.config.onChange((keys) => {
+      if (keys.includes(language.key)) this.#tray?.setMenu(this.#menu)
+    })
   }
 
   /** Shows the icon. Without it, the application ends with its window. */
   async start(): Promise<void> {
-    const { config, icon, log, shell } = this.#needs
+    const { icon, log, shell } = this.#needs
+    this.dispose()
     try {
       if (icon === undefined) throw new Error('The icon of the application is missing.')
       this.#tray = await shell.openTray({
@@ -42,9 +46,6 @@ export class DesktopPresence {
         menu: this.#menu,
         onClick: () => void this.#show(),
         onLost: () => void this.#comeBack(),
-      })
-      config.onChange((keys) => {
-        if (keys.includes(language.key)) this.#tray?.setMenu(this.#menu)
       })
     } catch (error) {
       log.warn({ err: error }, 'no se pudo crear la bandeja del sistema')
@@ -70,7 +71,7 @@ export class DesktopPresence {
     if (this.#hasToldThatItRuns || config.get(trayNoticeSeen)) return
     this.#hasToldThatItRuns = true
     const { stillRunning: title, stillRunningBody: body } = trayTexts[this.#language]
-    await this.#notify({ title, body })
+    if (!(await this.#notify({ title, body }))) return
     await config.set(trayNoticeSeen, true).catch((error: unknown) => {
       log.warn({ err: error }, 'Could not persist the tray notice flag')
     })
@@ -86,6 +87,8 @@ export class DesktopPresence {
       this.#needs.quit()
       throw error
     }
+    // After another login, there is another panel.
+    if (!(await this.#tray?.isVisible())) void this.start()
   }
 
   /** Takes the link among the arguments of a launch. The page gets it as soon as it can show a session. */
@@ -118,6 +121,7 @@ export class DesktopPresence {
 
   dispose(): void {
     this.#tray?.close()
+    this.#tray = undefined
   }
 
   get #language(): 'en' | 'es' {
@@ -152,11 +156,14 @@ export class DesktopPresence {
     void this.#notify({ ...noticeTexts[this.#language][kind], onClick })
   }
 
-  async #notify(notification: ShellNotification): Promise<void> {
+  /** Answers whether the person can read it. */
+  async #notify(notification: ShellNotification): Promise<boolean> {
     try {
       await this.#tray?.notify(notification)
+      return this.#tray !== undefined
     } catch (error) {
       this.#needs.log.warn({ err: error }, 'A notification could not be shown')
+      return false
     }
   }
 
