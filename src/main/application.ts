@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { startShell } from '@loomdesk/desktop-shell'
 import type { Launch } from '@loomdesk/desktop-shell/launch'
 import { formatError, resolveDefaultHomeDir } from '@loomdesk/engine-shared'
@@ -137,7 +138,9 @@ export async function runApplication(launch: Launch): Promise<void> {
   })
   presence.followLink(launchArguments)
   isOpen.resolve(presence)
-  await presence.start()
+  // The page asks its first questions now, and what speaks with the panel takes some time to load.
+  await sleep(1000)
+  if (!isQuitting) await presence.start()
 
   async function loseWindow(): Promise<void> {
     base.broadcast({ kind: 'window-closed', payload: {} })
