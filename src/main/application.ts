@@ -73,7 +73,9 @@ export async function runApplication(launch: Launch): Promise<void> {
         updates: shell.installation && { installation: shell.installation, quit: quitAndStart },
         background: {
           loginItem: shell.loginItem,
-          startCommand: shell.installation ? [shell.installation.launcher] : [process.execPath, resolve(process.argv[1]!)],
+          startCommand: shell.installation
+            ? [shell.installation.launcher]
+            : [process.execPath, resolve(process.argv[1]!)],
           takeSessionLink: () => presence?.takeSessionLink(),
           requestQuit: async () => presence?.requestQuit(),
         },
