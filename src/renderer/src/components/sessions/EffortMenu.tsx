@@ -125,7 +125,8 @@ function EffortDots({ steps, value, size = 'sm', ultraMode = false, raridAzevu =
   return (
     <span aria-hidden className={cn('flex items-center', size === 'sm' ? 'gap-0.5' : 'w-full justify-between px-2.5')}>
       {ultraMode && <span className="mr-0.5 h-1.5 w-3 rounded-full bg-accent" />}
-      {ultraMode && raridAzevu && <span className="mr-0.5 size-1.5 rounded-full bg-warning" />}
+      {/* Its shape tells it from a step of the same colour. */}
+      {ultraMode && raridAzevu && <span className="mr-1 size-1.5 rotate-45 bg-warning" />}
       {steps.map((step, index) => (
         <span
           key={step.kind === 'level' ? `level-${step.level}` : step.kind}
