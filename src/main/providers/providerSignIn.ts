@@ -111,7 +111,7 @@ export class ProviderSignIn {
   #begin(id: string): Attempt {
     const { authMode, name } = this.#needs.providers.requireRecord(id)
     if (authMode !== 'oauth-native') throw new Error(`Nobody signs in to the provider "${name}".`)
-    this.cancel(id)
+    this.cancel(id, undefined, describeProblem('replaced'))
     const attempt = { loginId: randomUUID(), controller: new AbortController() }
     this.#attempts.set(id, attempt)
     return attempt
@@ -153,6 +153,6 @@ const MESSAGES: Record<OAuthSignInError['code'] | 'no-browser', string> = {
   'unusable-answer': 'The browser sign-in did not complete automatically — close this and try again.',
 }
 
-function describeProblem(problem: keyof typeof MESSAGES & SignInProblem, cause: unknown): Error {
+function describeProblem(problem: keyof typeof MESSAGES & SignInProblem, cause?: unknown): Error {
   return localizedError(MESSAGES[problem], `signInProblem.${problem}`, undefined, cause)
 }

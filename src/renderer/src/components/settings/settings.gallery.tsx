@@ -5,6 +5,7 @@ import { Refusal } from '../../ipc/index.ts'
 import { Switch } from '../ui/index.ts'
 import { SettingRow } from '../ui/SettingRow.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
+import { AccountFirst } from './AccountFirst.tsx'
 import { GeneralSection } from './GeneralSection.tsx'
 import { ProviderForm } from './ProviderForm.tsx'
 import { ProviderList } from './ProviderList.tsx'
@@ -37,8 +38,17 @@ const saved: ProviderSummary = {
   baseUrl: hosted.defaultBaseUrl,
   hasApiKey: true,
 }
+const plan: ProviderSummary = {
+  id: 'plan',
+  type: 'openai-codex-oauth',
+  name: 'ChatGPT',
+  authMode: 'oauth-native',
+  alias: 'chat1',
+  hasApiKey: true,
+}
 const providers: ProviderSummary[] = [
   saved,
+  plan,
   {
     ...saved,
     id: 'slow',
@@ -68,6 +78,7 @@ export default {
   title: 'Settings',
   answers: {
     'config:get': undefined,
+    'provider:oauthStatus': ({ id }) => ({ connected: id === 'plan', email: 'ada.lovelace@analytical-engine.example' }),
     'provider:cachedModels': ({ id }) => {
       if (id === 'stopped') throw new Error('There is no provider with the id "stopped".')
       return {
@@ -136,6 +147,8 @@ export default {
         />
       </Submitted>
     ),
+    'Account of a subscription': <AccountFirst provider={plan}>{null}</AccountFirst>,
+    'Subscription without an account': <AccountFirst provider={{ ...plan, id: 'left' }}>{null}</AccountFirst>,
     'List of providers': (
       <div className="flex flex-col gap-4">
         <ProviderList
