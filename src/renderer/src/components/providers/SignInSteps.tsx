@@ -32,7 +32,7 @@ export function SignInSteps({ providerId, onSignedIn }: SignInStepsProps) {
             {t('common.cancel')}
           </Button>
         ) : (
-          <Button onClick={() => void begin(signIn.openBrowser())}>
+          <Button data-autofocus onClick={() => void begin(signIn.openBrowser())}>
             {t(state.kind === 'failed' ? 'signIn.again' : 'signIn.begin')}
           </Button>
         )}

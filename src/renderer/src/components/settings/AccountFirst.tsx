@@ -10,6 +10,7 @@ import { SignInSteps } from '../providers/SignInSteps.tsx'
 import { accountOf, describeAccount } from '../providers/signIns.ts'
 import { Button, Icon, InlineError } from '../ui/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
+import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import { isSubscription } from './providerFields.ts'
 import { useProviders } from './useProviders.ts'
 
@@ -44,10 +45,18 @@ function Account({ provider, children }: AccountFirstProps & { provider: Provide
     <>
       <SectionCard title={t('signIn.title')}>
         {error !== null && !account && <InlineError>{error}</InlineError>}
-        {!account?.connected && (account || error !== null) && <SignInSteps providerId={id} />}
+        {!account?.connected && (account || error !== null) && (
+          <Step key="sign-in">
+            <SignInSteps providerId={id} />
+          </Step>
+        )}
         {account?.connected && (
-          <div className="flex flex-wrap items-center gap-2">
-            <output className="mr-auto flex min-w-0 items-center gap-1.5 wrap-anywhere">
+          <Step key="signed-in">
+            <output
+              tabIndex={-1}
+              data-autofocus
+              className="mr-auto flex min-w-0 items-center gap-1.5 outline-none wrap-anywhere"
+            >
               <Icon icon={CircleCheck} className="text-success" />
               {describeAccount(account)}
             </output>
@@ -55,10 +64,20 @@ function Account({ provider, children }: AccountFirstProps & { provider: Provide
             <Button variant="secondary" onClick={() => void tellFailure(signOut(), t('signIn.notSignedOut'))}>
               {t('signIn.signOut')}
             </Button>
-          </div>
+          </Step>
         )}
       </SectionCard>
       {(account?.connected || hasModels) && children}
     </>
+  )
+}
+
+/** The button that was pressed is gone with the step before, so the focus goes on here. */
+function Step({ children }: { children: ReactNode }) {
+  const view = useFocusOnShow()
+  return (
+    <div ref={view} className="flex flex-wrap items-center gap-2">
+      {children}
+    </div>
   )
 }
