@@ -147,6 +147,11 @@ export class PlanContinuation {
     if (!this.#mustHearFirst(sessionId)) void this.#wake(sessionId)
   }
 
+  /** What the person allows is used up. */
+  stopAtLimit(sessionId: string): void {
+    this.#stop(sessionId, 'budget')
+  }
+
   /** Answers when the plan began to go on by itself. */
   requireStart(sessionId: string): number {
     const { startedAt = this.#needs.now() } = this.read(sessionId)

@@ -46,7 +46,15 @@ interface Needs extends World {
   agents: Pick<ReturnType<typeof openAgents>, 'runAgent'>
   plans: Pick<
     ReturnType<typeof openPlans>,
-    'announceSoon' | 'begin' | 'change' | 'getPlan' | 'goOn' | 'readAuto' | 'recordExecution' | 'requireStart'
+    | 'announceSoon'
+    | 'begin'
+    | 'change'
+    | 'getPlan'
+    | 'goOn'
+    | 'readAuto'
+    | 'recordExecution'
+    | 'requireStart'
+    | 'stopAtLimit'
   >
   copies: ReturnType<typeof openWorktrees>['taskCopies']
 }
@@ -322,6 +330,11 @@ export function openUltra(needs: Needs) {
     if (!record?.ultraMode || (status !== 'blocked' && status !== 'inactive') || isPaused(sessionId)) return
     const tasks = plans.getPlan(sessionId).items.filter(isWork)
     if (tasks.length === 0 || coordinator.isWorking(sessionId)) return
+    if (!hasBudget(record, plans.readAuto(sessionId), tasks, now())) {
+      // A turn would go beyond it as well.
+      plans.stopAtLimit(sessionId)
+      return
+    }
     const states = tasks.map(({ id, title, status: state }) => `- [${state}] ${id}: ${title}`)
     const ultraReportedRevision = hash('sha256', [status, ...states].join('\n'))
     if (record.ultraReportedRevision === ultraReportedRevision) return

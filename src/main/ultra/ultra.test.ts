@@ -145,6 +145,17 @@ test('What an agent has given up waits for somebody, and costs what it has used,
   expect(await readItem()).not.toHaveProperty('escalation')
 })
 
+test('A plan that has reached its limit says so, begins no turn, and goes on once the person raises it', async () => {
+  const { asked, invoke, readStatuses, server, sessionId } = await openPlan({ x: {} }, { files: {} })
+  play(server, {})
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto', maxTokens: 10 })
+  const readAuto = async () => (await invoke('session:planGet', { sessionId })).auto
+  await expect.poll(readAuto).toMatchObject({ mode: 'semi', lastStopReason: 'budget' })
+  expect([asked().length, await readStatuses()]).toEqual([1, ['in_progress']])
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto', maxTokens: 1_000_000 })
+  await expect.poll(readStatuses).toEqual(['done'])
+})
+
 test('Where a session has gone to another repository, its agents work in copies of that one', async () => {
   const { invoke, project, readStatuses, repository, server, sessionId } = await openPlan({ x: {} })
   const other = createRepository(join(project, '../other'))
