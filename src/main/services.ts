@@ -201,7 +201,13 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     checkEdits: (sessionId, edits) => ultra.checkEdits(sessionId, edits),
     listAssignments: (sessionId) => ultra.listAssignments(sessionId),
   })
-  const ultra = openUltra({ ...world, agents, plans, copies: worktrees.taskCopies })
+  const ultra = openUltra({
+    ...world,
+    agents,
+    plans,
+    copies: worktrees.taskCopies,
+    readProjectText: (folder) => instructions.readProjectText(folder),
+  })
   const projects = openProjects({ ...world, ask: account.auth.ask, plans })
   const planLaunches = openPlanLaunches({
     ...world,

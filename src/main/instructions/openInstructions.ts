@@ -117,6 +117,8 @@ export function openInstructions({ config, homeDir, log, sessions }: Needs) {
       const listed = listInstructions(rules.list(folder), commands.list(folder), config.get(language))
       return { rules: locateRules(listed.rules, rules.listRoots(folder), folder) }
     },
+    /** What the project's own file says beyond the rules. */
+    readProjectText: (folder: string): string => rules.list(folder).projectText?.content ?? '',
     settings: [globalInstructions],
     channels: {
       ...serve(instructionsChannels, {

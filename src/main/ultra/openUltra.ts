@@ -1,9 +1,6 @@
 import { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import { parseSubSessionId } from '@loomdesk/engine-shared'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { withoutMark } from '@loomdesk/ipc'
 import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
 import type { PlanAuto, PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
@@ -57,6 +54,8 @@ interface Needs extends World {
     | 'stopAtLimit'
   >
   copies: ReturnType<typeof openWorktrees>['taskCopies']
+  /** What a project says to every agent that works there. */
+  readProjectText(folder: string): string
 }
 
 /** The engine has its own limit, and lets the others wait. */
@@ -149,7 +148,7 @@ export function openUltra(needs: Needs) {
     async readPromptContext(sessionId) {
       const { title, projectPath } = sessions.store.requireRecord(sessionId)
       const plan = plans.getPlan(sessionId)
-      const rules = [await readProjectRules(projectPath), config.get(globalInstructions)]
+      const rules = [needs.readProjectText(projectPath), config.get(globalInstructions)]
       return {
         sessionSummary: title,
         planDigest: renderPlanDigest(plan, { fullPlanHint: false }),
@@ -451,11 +450,4 @@ function hasBudget(record: SessionRecord, auto: PlanAuto, items: readonly PlanIt
     [maxCycles, cycle],
   ] as const
   return !hasReachedSpendLimit(record) && !spent.some(([limit, used]) => limit > 0 && used >= limit)
-}
-
-async function readProjectRules(projectPath: string): Promise<string> {
-  return readFile(join(projectPath, 'CLAUDE.md'), 'utf8').catch((error: unknown) => {
-    if (hasErrorCode(error, 'ENOENT')) return ''
-    throw error
-  })
 }

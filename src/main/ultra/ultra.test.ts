@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import type { AnswerPart } from '../../../test/support/modelServer/index.ts'
@@ -111,14 +111,18 @@ test('After an outage, the person lets all tasks be tried again at once, with th
 })
 
 test('Without git, agents work in the folder itself, and those that write the same files one after the other', async () => {
-  const { invoke, project, readStatuses, server, sessionId } = await openPlan(
+  const { asked, invoke, project, readStatuses, server, sessionId } = await openPlan(
     { x: { ownedPaths: ['all'] }, y: { ownedPaths: ['all'] } },
     { files: {} },
   )
+  // A project that came from somebody else may not send the person's own files to the model.
+  writeFileSync(join(project, '../key'), 'Secret key')
+  symlinkSync('../key', join(project, 'CLAUDE.md'))
   play(server, { x: [append('x')], y: [append('y')] })
   await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
   await expect.poll(readStatuses, { timeout: 60_000 }).toEqual(['done', 'done'])
   expect(readFileSync(join(project, 'all'), 'utf8')).toBe('x\nx\ny\ny\n')
+  expect(JSON.stringify(asked().map(({ body }) => body))).not.toContain('Secret key')
 })
 
 test('What an agent has given up waits for somebody, and costs what it has used, whatever the session says', async () => {
