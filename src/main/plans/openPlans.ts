@@ -178,6 +178,8 @@ export function openPlans(needs: Needs) {
     goOn: (sessionId: string) => continuation.goOn(sessionId),
     /** Lets the plan go on by itself until something stops it. */
     begin: (sessionId: string) => void continuation.setMode(sessionId, { mode: 'auto' }),
+    /** Says why it could not go on. */
+    fail: (sessionId: string, error: unknown) => continuation.fail(sessionId, error),
     /** Until the person raises the limit. */
     stopAtLimit: (sessionId: string) => continuation.stopAtLimit(sessionId),
     announceSoon: (sessionId: string) => views.announceSoon(sessionId),

@@ -46,6 +46,7 @@ interface Needs extends World {
     | 'announceSoon'
     | 'begin'
     | 'change'
+    | 'fail'
     | 'getPlan'
     | 'goOn'
     | 'readAuto'
@@ -414,7 +415,10 @@ export function openUltra(needs: Needs) {
       // The application may have been closed before that was due.
       ultraSwitch.applyPending(sessionId)
       if (!findRecord(sessionId)?.ultraMode) return false
-      goOn(sessionId).catch((error: unknown) => host.onError(sessionId, error))
+      goOn(sessionId).catch((error: unknown) => {
+        // Another process may have taken the session just now.
+        if (!sessions.engines.isElsewhere(sessionId)) plans.fail(sessionId, error)
+      })
       return true
     },
     /** Who does which task of the plan. */

@@ -187,3 +187,11 @@ test('Assignments that nobody can read stop the plan, but hide nothing of it', a
   await expect.poll(() => JSON.stringify(asked().map(({ body }) => body))).toContain('Invalid or duplicate Ultra')
   expect(await readStatuses()).toEqual(['pending'])
 })
+
+test('A plan that cannot begin says why', async () => {
+  const { invoke, sessionId } = await openPlan({ x: {} }, { files: {} })
+  await invoke('provider:delete', { id: 'a' })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  const readAuto = async () => (await invoke('session:planGet', { sessionId })).auto
+  await expect.poll(readAuto).toMatchObject({ lastStopReason: 'turn_error', lastStopDetail: expect.any(String) })
+})

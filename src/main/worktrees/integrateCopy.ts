@@ -274,7 +274,7 @@ async function handBack(
 }
 
 function describeConflict(files: readonly string[]): string {
-  return `The user's branch has changed in the same places: ${files.join(', ')}. Your copy is up to date with it now, and these files hold both versions between conflict markers, the user's first. Make one of them that keeps what both wanted.`
+  return `The user's branch has changed in the same places: ${files.join(', ')}. Your copy is up to date with it now, and these files hold both versions between conflict markers, the user's first. Make one of them that keeps what both wanted. A file without markers is no text, or one side has deleted it: decide what stays.`
 }
 
 /** The files of a copy that still hold both sides of a conflict. */
