@@ -182,6 +182,8 @@ export function openPlans(needs: Needs) {
     fail: (sessionId: string, error: unknown) => continuation.fail(sessionId, error),
     /** Until the person raises the limit. */
     stopAtLimit: (sessionId: string) => continuation.stopAtLimit(sessionId),
+    /** Those that work on the same plan. */
+    listSessions: (sessionId: string) => views.listSessions(sessionId),
     announceSoon: (sessionId: string) => views.announceSoon(sessionId),
     readAuto: own.readAuto,
     requireStart: (sessionId: string) => continuation.requireStart(sessionId),

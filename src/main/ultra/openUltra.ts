@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { parseSubSessionId } from '@loomdesk/engine-shared'
-import { withoutMark } from '@loomdesk/ipc'
+import { localizedError, withoutMark } from '@loomdesk/ipc'
 import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
 import type { PlanAuto, PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
 import { agentsUseWorktrees, type PlanAssignment, ultraChannels } from '@loomdesk/ipc/areas/ultra'
@@ -49,6 +49,7 @@ interface Needs extends World {
     | 'fail'
     | 'getPlan'
     | 'goOn'
+    | 'listSessions'
     | 'readAuto'
     | 'recordExecution'
     | 'requireStart'
@@ -359,9 +360,20 @@ export function openUltra(needs: Needs) {
     }
   }
 
+  /** The agents of two sessions would do the same tasks. */
+  function refuseSharedPlan(sessionId: string): void {
+    const others = plans.listSessions(sessionId).filter((id) => id !== sessionId && findRecord(id)?.ultraMode)
+    const worker = others.find((id) => !isPaused(id))
+    if (worker === undefined) return
+    const { title } = sessions.store.requireRecord(worker)
+    const message = `The agents of "${title}" work on this plan already. Pause it there first.`
+    throw localizedError(message, 'ultraRefusal.sharedPlan', { title })
+  }
+
   /** Only the process that has the session gives out its tasks. */
   async function goOn(sessionId: string): Promise<void> {
     if (sessions.engines.isElsewhere(sessionId) || sessions.startup.isEnding) return
+    refuseSharedPlan(sessionId)
     if (stops.get(sessionId)?.signal.aborted) stops.delete(sessionId)
     if (!sessions.activity.hasTurn(sessionId)) await sessions.delivery.wake(sessionId)
     await coordinator.pump(sessionId)

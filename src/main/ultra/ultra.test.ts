@@ -195,3 +195,20 @@ test('A plan that cannot begin says why', async () => {
   const readAuto = async () => (await invoke('session:planGet', { sessionId })).auto
   await expect.poll(readAuto).toMatchObject({ lastStopReason: 'turn_error', lastStopDetail: expect.any(String) })
 })
+
+test('Only one session at a time has its agents work on a plan that several share', async () => {
+  const { create, invoke, project, readStatuses, server, sessionId, world } = await openPlan({ x: {} })
+  const go = join(project, '../go')
+  play(server, { x: [run(`echo x >> ${go}.x; until [ -e ${go} ]; do sleep 0.02; done; echo x > x`)] })
+  const other = await create()
+  world.sessions.store.update(other, () => ({ planId: sessionId }))
+  await invoke('session:setUltraMode', { sessionId: other, enabled: true })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect.poll(() => existsSync(`${go}.x`)).toBe(true)
+  await invoke('session:planSetAuto', { sessionId: other, mode: 'auto' })
+  const readAuto = async () => (await invoke('session:planGet', { sessionId: other })).auto
+  await expect.poll(readAuto).toMatchObject({ lastStopReason: 'turn_error', lastStopDetail: expect.any(String) })
+  writeFileSync(go, '')
+  await expect.poll(readStatuses).toEqual(['done'])
+  expect(readFileSync(`${go}.x`, 'utf8')).toBe('x\n')
+})

@@ -46,6 +46,7 @@ const en = {
   ultraRefusal: {
     onlyReviews: 'This session only reviews. It gives no tasks to other agents.',
     ultradeskFirst: 'Switch on Ultradesk first.',
+    sharedPlan: 'The agents of “{{title}}” work on this plan already. Pause it there first.',
   },
 }
 
@@ -98,6 +99,7 @@ const es: typeof en = {
   ultraRefusal: {
     onlyReviews: 'Esta sesión solo revisa. No da tareas a otros agentes.',
     ultradeskFirst: 'Activa primero Ultradesk.',
+    sharedPlan: 'Los agentes de «{{title}}» ya trabajan en este plan. Páusalo allí primero.',
   },
 }
 
