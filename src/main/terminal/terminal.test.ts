@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { mkdirSync, symlinkSync } from 'node:fs'
+import { existsSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { processExists } from '@loomdesk/engine-shared/storage'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -33,7 +33,7 @@ function openTerminals({ draws = true } = {}) {
   })
   onTestFinished(dispose)
   onTestFinished(() => void vi.unstubAllEnvs())
-  const call = <Answer>(name: keyof typeof channels, input: object) =>
+  const call = <Answer>(name: keyof typeof channels, input: object | undefined) =>
     channels[name].handle(input, context) as Promise<Answer>
   if (draws) base.onEvent(({ kind, payload }) => kind === 'pty-data' && void call('pty:ack', payload))
 
@@ -107,6 +107,24 @@ test('a program waits until the page has drawn its output, and Ctrl+C reaches it
   }
   await expect.poll(draw).toMatch(/\^C[^y]*ready> $/)
   expect(Math.max(...read(ptyId).map(({ length }) => length))).toBeLessThan(512 * 1024)
+})
+
+test('without a page a program goes on to its end, and the next page reads the last of it', async () => {
+  const { open, call, read, run, broadcast, events, folder } = openTerminals()
+  const ptyId = await open()
+  await run(ptyId, 'echo $((40 + 1))', /\n41/)
+  await call('pty:write', { ptyId, data: 'until [ -e closed ]; do sleep 0.05; done; seq 200000; touch done; exit 3\r' })
+  broadcast({ kind: 'window-closed', payload: {} })
+  writeFileSync(join(folder, 'closed'), '')
+  await expect.poll(() => existsSync(join(folder, 'done'))).toBe(true)
+  const seen = read(ptyId).length
+
+  expect(await call('pty:takeOver', undefined)).toMatchObject([{ ptyId, sessionId: 'one' }])
+  await call('pty:ack', { ptyId })
+  await expect.poll(() => events.at(-1)).toMatchObject({ kind: 'pty-exit', payload: { ptyId, exitCode: 3 } })
+  const output = read(ptyId).slice(seen).join('')
+  expect(output).toMatch(/^\d+\r\n[^]*\r\n200000\r\n[^]*\[process exited 3\]/)
+  expect(output.length).toBeLessThan(300 * 1024)
 })
 
 test('with its session end all programs of a terminal, also those that ignore that it closes', async () => {
