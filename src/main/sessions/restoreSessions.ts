@@ -29,7 +29,8 @@ export function restoreSessions(dataDir: string, left: StoredSessions): StoredSe
   return new Map([...left, ...lost.map((record) => [record.id, storeSession(record)] as const)])
 }
 
-function restoreSession(sessionsDir: string, id: string): SessionRecord | undefined {
+/** Makes a session of what the engine keeps of it. Nothing for a folder without any, and for the engine's own agents. */
+export function restoreSession(sessionsDir: string, id: string): SessionRecord | undefined {
   const file = join(sessionsDir, id, `${id}.json`)
   const manifest = readManifest(file)
   if (manifest?.session_id !== id) return undefined

@@ -68,9 +68,11 @@ export class SessionCleanup {
   }
 
   /** Removes a folder to which no session belongs. */
-  async deleteOrphan(sessionId: string): Promise<{ deleted: string[]; freedBytes: number }> {
-    const { failures } = await this.#cleanupSessionProducers(sessionId)
-    return failures.length > 0 ? { deleted: [], freedBytes: 0 } : deleteSessionsFromDisk(this.#sessionsDir, [sessionId])
+  async deleteOrphan(sessionId: string): Promise<CleanupResult> {
+    const { deleted, failures } = await this.#cleanupSessionProducers(sessionId)
+    if (failures.length > 0) return { deleted, failures }
+    await this.#deleteSessionFilesOrThrow(sessionId)
+    return { deleted: [...deleted, 'session_files'], failures }
   }
 
   /** Ends everything that may write for the session, and sees to it that nothing can begin to again. */

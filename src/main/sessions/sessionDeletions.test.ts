@@ -261,25 +261,3 @@ describe('Deleting a session', () => {
     expect(errors).toEqual(['failed to recover pending session deletions'])
   })
 })
-
-test('Freeing space removes sessions, folders without a session and unfinished deletions, and nothing else', async () => {
-  const { create, deletions, broken, store, surfaces } = startApplication()
-  for (const sessionId of ['alpha', 'beta', 'orphan', 'unfinished']) create(sessionId)
-  store.remove('orphan')
-  broken.add('surfaces')
-  await deletions.deleteSession('unfinished')
-  broken.clear()
-  surfaces.engines.claimEngine('alpha')
-
-  const { deleted, freedBytes } = await deletions.deleteStorage([
-    'alpha',
-    'orphan',
-    'unfinished',
-    '..',
-    'x/../beta',
-    '.',
-  ])
-  expect(deleted).toEqual(['alpha', 'orphan', 'unfinished'])
-  expect(freedBytes).toBe(2)
-  expect(readdirSync(join(dataDir, 'sessions'))).toEqual(['beta'])
-})

@@ -1,4 +1,5 @@
 import { formatError } from '@loomdesk/engine-shared'
+import { localizedText } from '@loomdesk/ipc'
 import type { RunStep, SessionAccess } from './access/sessionAccess.ts'
 import { type CleanupClaim, endClaim, isAbandoned, takeClaim } from './cleanupClaim.ts'
 import {
@@ -11,7 +12,6 @@ import {
   writeSessionDeletionJournal,
 } from './deletionJournal.ts'
 import { type CleanupResult, type DeletionFailure, SessionCleanup, type SessionCleanupNeeds } from './sessionCleanup.ts'
-import { isSessionFolderName } from './sessionFolders.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionStore } from './sessionStore.ts'
 
@@ -56,28 +56,9 @@ export class SessionDeletions {
     })
   }
 
-  /** Frees the space of sessions, also of those of which only a folder is left. Answers what is really gone. */
-  async deleteStorage(sessionIds: readonly string[]): Promise<{ deleted: string[]; freedBytes: number }> {
-    const { store, access, dataDir, log } = this.#needs
-    const deleted: string[] = []
-    let freedBytes = 0
-    for (const sessionId of sessionIds.filter(isSessionFolderName)) {
-      store.refreshSessionsFromDisk(true)
-      const isKnown = readSessionDeletionJournal(dataDir, sessionId) ?? store.sessionExistsDurably(sessionId)
-      try {
-        if (isKnown) {
-          const { failures } = await this.deleteSession(sessionId)
-          if (failures.length === 0) deleted.push(sessionId)
-        } else {
-          const orphan = await access.remove(sessionId, () => this.#cleanup.deleteOrphan(sessionId))
-          deleted.push(...orphan.deleted)
-          freedBytes += orphan.freedBytes
-        }
-      } catch (error) {
-        log.warn({ err: error, sessionId }, 'The storage of a session could not be deleted')
-      }
-    }
-    return { deleted, freedBytes }
+  /** Removes the folder of a session that has neither a record nor a journal. */
+  deleteOrphan(sessionId: string): Promise<CleanupResult> {
+    return this.#needs.access.remove(sessionId, () => this.#cleanup.deleteOrphan(sessionId))
   }
 
   /** Call it once at start-up, before anybody can use a session. It never fails. */
@@ -180,7 +161,8 @@ export class SessionDeletions {
     const claim = await runStep(() => this.#claimSessionDeletion(sessionId))
     if (claim === 'finished') return { sessionId, deleted: [], failures: [] }
     if (claim === 'taken') {
-      const error = `Another LoomDesk process is still cleaning up session ${sessionId}.`
+      const message = `Another LoomDesk process is still cleaning up session ${sessionId}.`
+      const error = localizedText(message, 'sessionRefusal.beingDeleted')
       return { sessionId, deleted: [], failures: [{ resource: 'session_files', error }] }
     }
     const result = await this.#cleanup.cleanupPendingSession(target)

@@ -1,6 +1,7 @@
-import { existsSync, rmSync, statSync } from 'node:fs'
-import { readdir, readFile, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { type Dirent, existsSync, lstatSync, readdirSync, rmSync } from 'node:fs'
+import { readFile, rm } from 'node:fs/promises'
+import { join, sep } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { gunzip, gzip } from 'node:zlib'
 import { writeFileAtomic } from '@loomdesk/engine-shared/storage'
@@ -8,6 +9,16 @@ import { writeFileAtomic } from '@loomdesk/engine-shared/storage'
 export interface TranscriptChange {
   changed: boolean
   savedBytes: number
+}
+
+/** What the folder of a session takes, in bytes. */
+export interface SessionFolderUsage {
+  sessionId: string
+  transcriptBytes: number
+  artifactBytes: number
+  totalBytes: number
+  /** No known session has the folder. */
+  orphan: boolean
 }
 
 const UNCHANGED: TranscriptChange = { changed: false, savedBytes: 0 }
@@ -56,7 +67,7 @@ export async function deleteSessionsFromDisk(
   for (const sessionId of sessionIds) {
     const folder = join(sessionsDir, sessionId)
     if (!isSessionFolderName(sessionId) || !existsSync(folder)) continue
-    const size = await sizeOf(folder)
+    const size = await dirSize(folder)
     try {
       await rm(folder, { recursive: true })
     } catch {
@@ -72,13 +83,63 @@ export function isSessionFolderName(name: string): boolean {
   return /^[A-Za-z0-9._-]+$/.test(name) && name !== '.' && name !== '..'
 }
 
-async function sizeOf(folder: string): Promise<number> {
-  let size = 0
-  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
-    // An agent may be removing files at the same time.
-    if (entry.isFile()) size += statSync(join(entry.parentPath, entry.name), { throwIfNoEntry: false })?.size ?? 0
+/** The folders of all sessions, the largest first. */
+export async function measureSessionsUsage(
+  sessionsDir: string,
+  knownSessionIds: ReadonlySet<string>,
+): Promise<SessionFolderUsage[]> {
+  const usages: SessionFolderUsage[] = []
+  for (const entry of listEntries(sessionsDir)) {
+    if (!entry.isDirectory()) continue
+    const sessionId = entry.name
+    const totalBytes = await dirSize(join(sessionsDir, sessionId))
+    const transcriptBytes = fileSize(transcriptPaths(sessionsDir, sessionId).plain)
+    const artifactBytes = Math.max(0, totalBytes - transcriptBytes)
+    const orphan = !knownSessionIds.has(sessionId)
+    usages.push({ sessionId, transcriptBytes, artifactBytes, totalBytes, orphan })
   }
-  return size
+  return usages.toSorted((a, b) => b.totalBytes - a.totalBytes)
+}
+
+/** After so many files, others get their turn. */
+const FILES_AT_ONCE = 500
+
+/**
+ * The size of all files below a folder. What is missing or cannot be read counts nothing: an agent may be removing it at the
+ * same time.
+ */
+export async function dirSize(path: string): Promise<number> {
+  // Asking for each file in the background takes ten times as long.
+  await setImmediate()
+  let bytes = 0
+  let files = 0
+  const folders = [path]
+  for (const folder of folders) {
+    for (const entry of listEntries(folder)) {
+      // With ten thousands of them, `join` would take a fifth of the time.
+      const inside = `${folder}${sep}${entry.name}`
+      if (entry.isDirectory()) folders.push(inside)
+      else if (entry.isFile()) bytes += fileSize(inside)
+      if (++files % FILES_AT_ONCE === 0) await setImmediate()
+    }
+  }
+  return bytes
+}
+
+function listEntries(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
+}
+
+function fileSize(path: string): number {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false })?.size ?? 0
+  } catch {
+    return 0
+  }
 }
 
 function transcriptPaths(sessionsDir: string, sessionId: string): { plain: string; compressed: string } {

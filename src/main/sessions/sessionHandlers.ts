@@ -1,5 +1,6 @@
 import type { ChannelRequest } from '@loomdesk/ipc'
 import { sessionChannels, type SessionListEntry, type SessionSummary } from '@loomdesk/ipc/areas/session'
+import { sessionStorageChannels } from '@loomdesk/ipc/areas/sessionStorage'
 import type { FolderStore } from '../folders/index.ts'
 import { serve, type ServedChannel } from '../ipc/index.ts'
 import type { SessionManager } from './sessionManager.ts'
@@ -86,7 +87,11 @@ export function buildSessionHandlers(needs: SessionHandlerNeeds) {
     'session:queueReorder': ({ sessionId, expectedOrder, order }) =>
       sessions.queue.reorderPendingPrompts(sessionId, expectedOrder, order),
   })
-  return waitFor(() => sessions.startup.waitUntilReady(), channels)
+  const storage = serve(sessionStorageChannels, {
+    'session:storageList': () => sessions.listStorage(),
+    'session:storageDelete': ({ sessionIds }) => sessions.deleteStorage(sessionIds),
+  })
+  return waitFor(() => sessions.startup.waitUntilReady(), { ...channels, ...storage })
 }
 
 /** Lets every request wait, so that none meets a session that is being repaired. */

@@ -24,6 +24,7 @@ import { ProviderTools } from './providerTools.ts'
 import { searchMessages, type SessionSearch } from './conversationSearch.ts'
 import { readSnapshot } from './sessionSnapshots.ts'
 import { SessionStartup } from './sessionStartup.ts'
+import { deleteStorage, listStorage } from './sessionStorage.ts'
 import { SessionStore } from './sessionStore.ts'
 import { SubjectTools } from './subjectTools.ts'
 import { SessionTitles } from './sessionTitles.ts'
@@ -137,6 +138,8 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     subjectTools: base.subjectTools,
     delivery,
     endings,
+    listStorage: () => listStorage(base),
+    deleteStorage: (sessionIds: readonly string[]) => deleteStorage({ ...base, endings }, sessionIds),
     cutConversation: (sessionId: string, messageId: string) => cutConversation(base, sessionId, messageId),
     /** All that an interface needs to show a session. From there on, events are enough. */
     readSnapshot: (sessionId: string) => readSnapshot({ ...base, transcripts, turnRest, compacting }, sessionId),

@@ -16,7 +16,7 @@ const counts = { startedAt: 0, endedAt: 0, tokensIn: 1, tokensOut: 1, provider: 
 const stamp = (messageCount: number, durationMs = 0) => ({ ...counts, messageCount, durationMs })
 
 test('a turn that is taken back goes with all that came after it', async () => {
-  expect(log.sumDuration('s')).toEqual({ durationMs: 0, truncated: false })
+  expect(log.sessionsDuration(['s'])).toEqual({ durationMs: 0, truncated: false })
   for (const [place, durationMs] of [
     [2, 3000],
     [4, 1],
@@ -26,7 +26,8 @@ test('a turn that is taken back goes with all that came after it', async () => {
     await log.append('s', stamp(place, durationMs))
   }
   expect(log.read('s').map(({ messageCount }) => messageCount)).toEqual([2, 4])
-  expect(log.sumDuration('s')).toEqual({ durationMs: 8000, truncated: false })
+  await log.append('other', stamp(2, 500))
+  expect(log.sessionsDuration(['s', 'other'])).toEqual({ durationMs: 8500, truncated: false })
 })
 
 test('a very long session forgets its first turns, and says so', async () => {
@@ -36,7 +37,7 @@ test('a very long session forgets its first turns, and says so', async () => {
   await log.append('s', stamp(1000, 1))
   expect(log.read('s')).toHaveLength(1000)
   expect(log.read('s')[0]).toMatchObject({ messageCount: 1 })
-  expect(log.sumDuration('s')).toEqual({ durationMs: 1000, truncated: true })
+  expect(log.sessionsDuration(['s'])).toEqual({ durationMs: 1000, truncated: true })
 })
 
 test.each([
@@ -44,11 +45,13 @@ test.each([
   ['{ "turns": 5 }', 'Turn log for session "s" has an unexpected shape'],
 ])('a damaged log is kept aside and reported: %s', async (content, message) => {
   mkdirSync(folder)
+  writeFileSync(join(folder, 'other.json'), content)
+  expect(log.sessionsDuration(['other'])).toEqual({ durationMs: 0, truncated: true })
   writeFileSync(join(folder, 's.json'), content)
   await expect(log.append('s', stamp(2))).rejects.toThrow(message)
   await log.append('s', stamp(2))
   expect(log.read('s')).toHaveLength(1)
-  expect(readdirSync(folder).toSorted()).toEqual(['s.json', 's.json.corrupt-0'])
+  expect(readdirSync(folder).toSorted()).toEqual(['other.json.corrupt-0', 's.json', 's.json.corrupt-0'])
 })
 
 test('only logs of deleted sessions are swept, and none when no session is named', async () => {

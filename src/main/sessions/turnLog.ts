@@ -57,11 +57,16 @@ export class TurnLog {
     return this.#open(sessionId).read().turns
   }
 
-  /** How long a session has worked. The sum is too small when the log was cut. */
-  sumDuration(sessionId: string): { durationMs: number; truncated: boolean } {
-    const turns = this.read(sessionId)
-    const durationMs = turns.reduce((sum, turn) => sum + measureWork(turn), 0)
-    return { durationMs, truncated: turns.length >= MAX_TURNS_PER_SESSION }
+  /** How long agents have worked in these sessions. The sum is too small when not all of their turns are known. */
+  sessionsDuration(sessionIds: readonly string[]): { durationMs: number; truncated: boolean } {
+    let durationMs = 0
+    let truncated = false
+    for (const sessionId of sessionIds) {
+      const turns = this.#readIfPossible(sessionId)
+      for (const turn of turns ?? []) durationMs += measureWork(turn)
+      truncated ||= !turns || turns.length >= MAX_TURNS_PER_SESSION
+    }
+    return { durationMs, truncated }
   }
 
   /**
@@ -75,7 +80,7 @@ export class TurnLog {
     const version = [file.ino, file.mtimeMs, file.size].join(' ')
     let counted = this.#countedUses.get(sessionId)
     if (counted?.version !== version) {
-      counted = { version, uses: countUses(this.#readIfPossible(sessionId)) }
+      counted = { version, uses: countUses(this.#readIfPossible(sessionId) ?? []) }
       this.#countedUses.set(sessionId, counted)
     }
     return counted.uses
@@ -95,13 +100,13 @@ export class TurnLog {
     return orphans.length
   }
 
-  /** One damaged log must not keep the person from beginning a new session. */
-  #readIfPossible(sessionId: string): TurnStamp[] {
+  /** One damaged log must not keep the person from what concerns all sessions, such as beginning a new one. */
+  #readIfPossible(sessionId: string): TurnStamp[] | undefined {
     try {
       return this.read(sessionId)
     } catch (error) {
-      this.#log.error({ err: error, sessionId }, 'The models of a session are not known')
-      return []
+      this.#log.error({ err: error, sessionId }, 'The turns of a session are not known')
+      return undefined
     }
   }
 
