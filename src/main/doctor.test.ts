@@ -1,5 +1,7 @@
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { openAgentWorld } from '../../test/support/agentWorld.ts'
 import { openApplication } from '../../test/support/openApplication.ts'
 import { openTestBase } from '../../test/support/serviceBase.ts'
 import { commandAvailable } from './system/index.ts'
@@ -34,6 +36,16 @@ test('a damaged safe mode is a problem until it is written anew', async () => {
   const chosen = { enabled: true, isolated: ['plugins' as const, 'plugins' as const] }
   expect(await invoke('system:safeModeSet', chosen)).toEqual({ enabled: true, isolated: ['plugins'] })
   expect(await listProblems()).not.toContainEqual(['safe-mode', 'turnOffSafeMode'])
+})
+
+test('with a damaged safe mode, sessions start without what a project brings, until one press mends it', async () => {
+  const { project, server, create, ask, asked, invoke } = await openAgentWorld({ 'support.safeMode': 'on' })
+  writeFileSync(join(project, 'AGENTS.md'), 'Use tabs.')
+  server.play(['Hi.', 'Hi.'])
+  await ask(await create(), 'Hello')
+  await invoke('system:safeModeSet', { enabled: false, isolated: [] })
+  await ask(await create(), 'Hello')
+  expect(asked().map(({ body }) => JSON.stringify(body).includes('Use tabs.'))).toEqual([false, true])
 })
 
 test('a program that says nothing of itself is there all the same', async () => {

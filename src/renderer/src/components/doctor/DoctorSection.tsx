@@ -3,24 +3,23 @@ import { useState } from 'react'
 import { useWorkbench } from '../../contributions/workbench.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, translateMessage } from '../../ipc/index.ts'
-import { onReturn, SharedReading, useStore } from '../../store/index.ts'
+import { useStore } from '../../store/index.ts'
 import { DisclosureButton } from '../ui/Collapsible.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, InlineError, Skeleton, StatusMark, useAttempt } from '../ui/index.ts'
-
-/** Whoever comes back has perhaps installed what was missing. */
-const reading = new SharedReading({ read: () => invoke('system:doctor'), follow: onReturn })
+import { doctorChecks, setSafeMode } from './doctorReadings.ts'
+import { SafeModeSwitch } from './SafeModeSwitch.tsx'
 
 /** Says what keeps the application from working, and leads to the cure. */
 export function DoctorSection() {
   const { t } = useTranslation()
-  const { value: checks, error } = useStore(reading)
+  const { value: checks, error } = useStore(doctorChecks)
   const [isOpen, setOpen] = useState(false)
   const wrong = checks?.filter(({ state }) => state === 'error') ?? []
   const others = checks?.filter(({ state }) => state !== 'error') ?? []
   return (
     <SectionCard title={t('doctor.title')}>
-      {error !== null && <InlineError onRetry={reading.reload}>{error}</InlineError>}
+      {error !== null && <InlineError onRetry={doctorChecks.reload}>{error}</InlineError>}
       {!checks && error === null && <Skeleton className="my-3 w-2/3" />}
       {wrong.map((check) => (
         <Problem key={check.id} {...check} />
@@ -39,6 +38,7 @@ export function DoctorSection() {
           )}
         </div>
       )}
+      <SafeModeSwitch />
     </SectionCard>
   )
 }
@@ -99,10 +99,7 @@ function Cure({ action }: { action: DoctorAction }) {
       openView('settings', { section: ACTION_SECTIONS[action as keyof typeof ACTION_SECTIONS] })
     else if (action in ACTION_URLS)
       await invoke('system:openExternal', { url: ACTION_URLS[action as keyof typeof ACTION_URLS] })
-    else {
-      await invoke('system:safeModeSet', { enabled: false, isolated: [] })
-      await reading.reload()
-    }
+    else await setSafeMode({ enabled: false, isolated: [] })
   }
   return (
     <>

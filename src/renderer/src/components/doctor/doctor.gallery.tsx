@@ -18,5 +18,9 @@ const checks: DoctorCheck[] = [
 export default {
   title: 'Set-up',
   examples: { Problems: <DoctorSection /> },
-  answers: { 'system:doctor': checks },
+  answers: {
+    'system:doctor': checks,
+    'system:safeModeGet': { enabled: true, isolated: ['project', 'plugins'] },
+    'system:safeModeSet': (state) => state,
+  },
 } satisfies Gallery

@@ -1,4 +1,4 @@
-import type { DoctorCheck } from '@loomdesk/ipc/areas/system'
+import type { DoctorCheck, SafeModeState } from '@loomdesk/ipc/areas/system'
 import { render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test, vi } from 'vitest'
@@ -18,6 +18,9 @@ test('what is wrong stands first, each with its cure, and goes once it is cured'
   bridge.answer({
     'system:doctor': () => checks,
     'system:openExternal': ({ url }) => void opened.push(url),
+    'system:safeModeGet'() {
+      throw new Error('support.safeMode must be an object')
+    },
     'system:safeModeSet'(state) {
       checks = checks.slice(0, 3)
       return state
@@ -34,10 +37,45 @@ test('what is wrong stands first, each with its cure, and goes once it is cured'
   await user.click(screen.getByRole('button', { name: 'Open provider settings' }))
   expect(opened).toEqual([expect.stringMatching(/^https:/), ['settings', { section: 'providers' }]])
   await user.click(screen.getByRole('button', { name: 'Turn safe mode off' }))
-  await vi.waitFor(() => expect(screen.queryByText('Safe mode')).toBeNull())
+  await vi.waitFor(() => expect(screen.queryByText('damaged')).toBeNull())
 
   checks = checks.slice(0, 1)
   window.dispatchEvent(new Event('focus'))
   await user.click(await screen.findByRole('button', { name: 'Everything is in order' }))
   await screen.findByText('Application')
+})
+
+const findSafeMode = (checked: boolean) => screen.findByRole('switch', { name: 'Safe mode', checked })
+
+test('safe mode keeps all out until the person lets something in, and its switch writes a damaged setting anew', async () => {
+  const user = userEvent.setup()
+  const sent: SafeModeState[] = []
+  let stored: SafeModeState | undefined
+  bridge.answer({
+    'system:doctor': [],
+    'system:safeModeGet'() {
+      if (!stored) throw new Error('support.safeMode must be an object')
+      return stored
+    },
+    'system:safeModeSet'(state) {
+      sent.push(state)
+      return (stored = state)
+    },
+  })
+  render(
+    <WorkbenchContext value={{} as never}>
+      <DoctorSection />
+    </WorkbenchContext>,
+  )
+  // Whatever another test has read before.
+  window.dispatchEvent(new Event('focus'))
+  await user.click(await findSafeMode(true))
+  await user.click(await findSafeMode(false))
+  await user.click(await screen.findByRole('button', { name: 'Project: isolated' }))
+  await vi.waitFor(() => expect(screen.queryByRole('button', { name: 'Project: isolated' })).toBeNull())
+  expect(sent).toEqual([
+    { enabled: false, isolated: [] },
+    { enabled: true, isolated: ['project', 'plugins'] },
+    { enabled: true, isolated: ['plugins'] },
+  ])
 })

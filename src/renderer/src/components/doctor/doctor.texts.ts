@@ -39,6 +39,10 @@ const en = {
     noSearch: 'The program that searches files does not run.',
     withWindow: 'With its window',
     withoutWindow: 'Without a window',
+    safeModeHint:
+      'New sessions start without the rules, skills, commands and hooks of projects, and without plug-ins. It shows whether these cause a problem.',
+    isolated: { project: 'Project: isolated', plugins: 'Plug-ins: isolated' },
+    letIn: 'Let it in again',
     safeModeOn: 'On',
     safeModeOff: 'Off',
     safeModeDamaged: 'Its setting is damaged. Until it is written anew, agents get nothing that a project brings.',
@@ -88,6 +92,10 @@ const es: typeof en = {
     noSearch: 'El programa que busca en los archivos no funciona.',
     withWindow: 'Con su ventana',
     withoutWindow: 'Sin ventana',
+    safeModeHint:
+      'Las sesiones nuevas empiezan sin las reglas, habilidades, comandos y hooks de los proyectos, y sin complementos. Así se ve si son la causa de un problema.',
+    isolated: { project: 'Proyecto: aislado', plugins: 'Complementos: aislados' },
+    letIn: 'Volver a admitirlo',
     safeModeOn: 'Activado',
     safeModeOff: 'Desactivado',
     safeModeDamaged:
