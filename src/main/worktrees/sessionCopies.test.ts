@@ -105,7 +105,7 @@ test("Before work comes back, people see its files and commits, and which hooks 
   expect(await preview()).toMatchObject({ isUncommitted: true, hooks: ['pre-commit', 'post-merge', 'commit-msg'] })
   expect((await preview()).files.map(({ path }) => path)).toEqual(['.hooks/post-merge', '.hooks/pre-commit', 'a.txt'])
   await world.invoke('worktree:bringBack', { sessionId, message: 'Add hooks' })
-  expect(repository.git('log', '--format=%s', '--no-merges', '-2')).toBe('Add hooks\nChange')
+  expect(repository.git('log', '--format=%s', '-2', 'HEAD^2')).toBe('Add hooks\nChange')
   expect(await world.invoke('worktree:listCommits', { sessionId })).toEqual([])
 
   repository.git('branch', '--move', 'trunk')
