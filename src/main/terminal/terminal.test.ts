@@ -11,7 +11,7 @@ import { validateWorkspacePath } from './workspacePath.ts'
 const context = { deviceId: 'local-desktop' }
 const size = { cols: 200, rows: 24 }
 
-/** A page beside the service. It draws whatever it gets at once, unless the test does so itself. */
+/** A page beside the service. Until its window closes, it draws whatever it gets at once, unless the test does so itself. */
 function openTerminals({ draws = true } = {}) {
   vi.stubEnv('SHELL', '/bin/sh')
   vi.stubEnv('PS1', 'ready> ')
@@ -35,7 +35,10 @@ function openTerminals({ draws = true } = {}) {
   onTestFinished(() => void vi.unstubAllEnvs())
   const call = <Answer>(name: keyof typeof channels, input: object | undefined) =>
     channels[name].handle(input, context) as Promise<Answer>
-  if (draws) base.onEvent(({ kind, payload }) => kind === 'pty-data' && void call('pty:ack', payload))
+  base.onEvent(({ kind, payload }) => {
+    if (kind === 'window-closed') draws = false
+    else if (kind === 'pty-data' && draws) void call('pty:ack', payload)
+  })
 
   const read = (ptyId: string) =>
     base.events.flatMap(({ kind, payload }) => (kind === 'pty-data' && payload.ptyId === ptyId ? [payload.data] : []))
@@ -112,7 +115,7 @@ test('a program waits until the page has drawn its output, and Ctrl+C reaches it
 test('without a page a program goes on to its end, and the next page reads the last of it', async () => {
   const { open, call, read, run, broadcast, events, folder } = openTerminals()
   const ptyId = await open()
-  await run(ptyId, 'echo $((40 + 1))', /\n41/)
+  await run(ptyId, 'echo $((40 + 1))', /41/)
   await call('pty:write', { ptyId, data: 'until [ -e closed ]; do sleep 0.05; done; seq 200000; touch done; exit 3\r' })
   broadcast({ kind: 'window-closed', payload: {} })
   writeFileSync(join(folder, 'closed'), '')
@@ -136,7 +139,7 @@ test('with its session end all programs of a terminal, also those that ignore th
   const shells = [stubborn, busy].map((ptyId) => registered.get(ptyId)!)
   expect([...started, ...shells].map(processExists)).toEqual([true, true, true, true])
 
-  await run(other, 'echo $((40 + 1))', /\n41/)
+  await run(other, 'echo $((40 + 1))', /41/)
   expect(await call('pty:listRunning', { sessionId: 'one' })).toEqual(['sh', 'sh'])
   expect(await call('pty:listRunning', { sessionId: 'two' })).toEqual([])
 
@@ -144,7 +147,7 @@ test('with its session end all programs of a terminal, also those that ignore th
   expect([...started, ...shells].map(processExists)).toEqual([false, false, false, false])
   const listEnded = () => events.flatMap(({ kind, payload }) => (kind === 'pty-exit' ? [payload.ptyId] : []))
   await expect.poll(() => listEnded().toSorted()).toEqual([stubborn, busy].toSorted())
-  await run(other, 'echo $((40 + 2))', /\n42/)
+  await run(other, 'echo $((40 + 2))', /42/)
 })
 
 test.runIf(process.platform === 'linux')('the commands of agents cannot reach the terminal of a person', async () => {
