@@ -63,13 +63,16 @@ test('a program names the model, and the person stays signed in', async () => {
 })
 
 test('a plain key and an address are taken from the settings, and those of a session count more', async () => {
-  providerSettingsManager.saveProviderSettings({ provider: 'deepseek', apiKey: 'stored', baseUrl: server.url })
   server.play({ Go: ['One.'] })
-  const start = async (more = {}) => {
-    const config = { providerId: 'deepseek', modelId: 'pretend-large', cwd, ...more }
+  const start = async (providerId: string, more = {}) => {
+    const config = { providerId, modelId: 'pretend-large', cwd, ...more }
     const { result } = await core.start({ config, interactive: true, prompt: 'Go.' })
     return [result?.text, server.requests.at(-1)?.headers.authorization]
   }
-  expect(await start()).toEqual(['One.', 'Bearer stored'])
-  expect(await start({ apiKey: 'own' })).toEqual(['One.', 'Bearer own'])
+  providerSettingsManager.saveProviderSettings({ provider: 'deepseek', apiKey: 'stored', baseUrl: server.url })
+  expect(await start('deepseek', { apiKey: ' ' })).toEqual(['One.', 'Bearer stored'])
+  expect(await start('deepseek', { apiKey: 'own' })).toEqual(['One.', 'Bearer own'])
+  // Nobody has signed in there.
+  providerSettingsManager.saveProviderSettings({ provider: 'tarvo', apiKey: 'stored', baseUrl: server.url })
+  expect(await start('tarvo')).toEqual(['One.', 'Bearer stored'])
 })

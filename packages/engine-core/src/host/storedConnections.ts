@@ -35,7 +35,11 @@ export class StoredConnections {
 
   async #resolveKey(providerId: string, refusedKey: string | undefined): Promise<string | undefined> {
     try {
-      return (await this.#keys.resolveProviderApiKey({ providerId, refusedKey }))?.apiKey
+      const key = await this.#keys.resolveProviderApiKey({ providerId, refusedKey })
+      if (key) return key.apiKey
+      // Who has not signed in may have stored a plain key.
+      const settings = this.#settings.getProviderSettings(providerId)
+      return settings && getProviderAuthHandler(providerId)?.getApiKey(settings)
     } catch (error) {
       if (!(error instanceof OAuthReauthRequiredError)) throw error
       const told = new Error(`${error.providerId} requires re-authentication.`, { cause: error })

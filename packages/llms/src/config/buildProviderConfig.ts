@@ -4,6 +4,7 @@ import {
   type ProviderExtensionContext,
   withoutUndefined,
 } from '@loomdesk/engine-shared'
+import { getPersistedProviderApiKey } from '../oauth/storedCredentials.ts'
 import { buildOpenAICodexHeaders } from './openAiCodexHeaders.ts'
 import { toProviderConfig, type SavedProviderSettings, type ProviderSettingsSource } from './providerSettings.ts'
 import { resolveReasoningSettings } from './reasoningSettings.ts'
@@ -38,7 +39,7 @@ export function buildProviderConfig(
     ...stored,
     provider: providerId,
     model: config.modelId,
-    apiKey: config.apiKey ?? stored?.apiKey,
+    apiKey: config.apiKey?.trim() ? config.apiKey : stored && getPersistedProviderApiKey(stored),
     baseUrl: config.baseUrl ?? stored?.baseUrl,
     headers: resolveHeaders(config, sessionId, stored),
     reasoning: resolveReasoningSettings(config, stored?.reasoning),
