@@ -96,8 +96,9 @@ function createTarvoAuthHandler(input: Pick<HandlerInput, 'providerId' | 'storag
   })
 }
 
+/** The stored address is that of the models, which stand below the service. */
 function findService(settings: SavedProviderSettings | undefined): string {
-  return settings?.baseUrl?.trim() || getTarvoEnvironmentConfig().apiBaseUrl
+  return settings?.baseUrl?.trim().replace(/\/api\/v1\/*$/, '') || getTarvoEnvironmentConfig().apiBaseUrl
 }
 
 const ocaHandler = createOAuthHandler({

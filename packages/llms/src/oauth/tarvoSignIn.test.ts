@@ -76,7 +76,9 @@ test('an ended sign-in is told from an outage', async () => {
   const credentials = { access: 'old', refresh: 'spent', expires: Date.now() + 60_000 }
   expect(await handler.refresh({ credentials })).toBe(credentials)
   answers = [account({ refreshToken: undefined })]
-  expect(await handler.refresh({ credentials })).toMatchObject({ access: 'access', refresh: 'spent' })
+  const settings = { provider: 'tarvo', baseUrl: 'https://own.example/api/v1' }
+  expect(await handler.refresh({ settings, credentials })).toMatchObject({ access: 'access', refresh: 'spent' })
+  expect(requests.at(-1)?.url).toBe('https://own.example/api/v1/auth/refresh')
   answers = [Response.json({ message: 'The session has expired' }, { status: 401 })]
   expect(await handler.refresh({ credentials })).toBeUndefined()
 })
