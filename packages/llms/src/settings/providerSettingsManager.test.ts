@@ -44,7 +44,7 @@ test('what people choose is kept for each provider, and only for themselves', ()
   expect(readFileSync(filePath, 'utf8')).toBe(before)
 })
 
-test('what a newer version has added stays', () => {
+test('what a newer version has added stays, and what an older one lacks is filled in', () => {
   const settings = { provider: 'p', reasoning: { effort: 'beyond' }, taste: 'sweet' }
   const stored = { providers: { p: { settings, updatedAt: '', tokenSource: 'ring', colour: 'red' } }, theme: 'dark' }
   write(filePath, stored)
@@ -53,6 +53,8 @@ test('what a newer version has added stays', () => {
   expect(readStored()).toMatchObject(stored)
   manager.saveProviderSettings({ ...manager.getProviderSettings('p'), provider: 'p', reasoning: { effort: 'low' } })
   expect(readStored()).toMatchObject({ providers: { p: { settings: { taste: 'sweet' }, colour: 'red' } } })
+  write(filePath, { providers: { p: { settings, updatedAt: '' } } })
+  expect(manager.read().providers.p?.tokenSource).toBe('manual')
 })
 
 test.each(['{"providers', '[]'])('a damaged file is kept, and named: %s', (text) => {

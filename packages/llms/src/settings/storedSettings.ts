@@ -66,7 +66,7 @@ export const StoredProviderSettingsSchema: z.ZodType<StoredProviderSettings> = z
       // A level that a newer version has stored is no reason to sign everybody out.
       settings: describeSettings(z.string()),
       updatedAt: z.string(),
-      tokenSource: z.string(),
+      tokenSource: z.string().default('manual'),
     }),
   ),
   lastUsedProvider: z.string().optional(),
