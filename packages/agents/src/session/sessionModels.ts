@@ -1,6 +1,6 @@
 import {
   type AgentModel,
-  type ApiKeyResolver,
+  followKeys,
   type ModelHandler,
   type ModelInfo,
   type ProviderConfig,
@@ -118,13 +118,6 @@ export class SessionModels {
       },
     }
   }
-}
-
-/** Remembers the key of the last request, which the provider may refuse. */
-function followKeys(resolveKey: ApiKeyResolver) {
-  let lastKey: string | undefined
-  const resolve: ApiKeyResolver = async (refusedKey) => (lastKey = await resolveKey(refusedKey))
-  return { resolve, renew: () => resolve(lastKey) }
 }
 
 /** The session's own choices, laid over the rest of the connection. */

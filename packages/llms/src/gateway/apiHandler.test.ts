@@ -81,6 +81,25 @@ test('a handler tells what it would ask', () => {
   })
 })
 
+test('a question whose key is refused is asked again with the next key, and only once', async () => {
+  let key = 'ended'
+  const keys: (string | null)[] = []
+  const handler = await createHandlerAsync({
+    providerId: 'openai-compatible',
+    modelId: 'm',
+    baseUrl: 'https://models.example/v1',
+    apiKeyResolver: async (refusedKey) => (refusedKey === key ? (key = 'next') : key),
+    async fetch(_input, init) {
+      keys.push(new Headers(init?.headers).get('authorization'))
+      return Response.json({ error: { message: 'No.' } }, { status: 401 })
+    },
+  })
+  const chunks = []
+  for await (const chunk of handler.createMessage('', [{ role: 'user', content: 'Hi' }])) chunks.push(chunk)
+  expect(chunks).toMatchObject([{ type: 'done', success: false, status: 401 }])
+  expect(keys).toEqual(['Bearer ended', 'Bearer next'])
+})
+
 test('an extension may speak to a provider itself, or leave it to the gateway', async () => {
   const own = new GatewayApiHandler({ providerId: 'own' })
   registerHandler('own', ({ modelId }) => (modelId === 'mine' ? own : undefined))

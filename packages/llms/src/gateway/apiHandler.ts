@@ -3,6 +3,7 @@ import {
   type AgentModelEvent,
   type AgentModelRequest,
   type FinishEvent,
+  followKeys,
   type HandlerStream,
   type HandlerStreamChunk,
   messagesToAgentMessages,
@@ -29,21 +30,26 @@ export async function createHandlerAsync(config: ProviderConfig): Promise<ModelH
   return custom || createGatewayApiHandlerAsync(normalized)
 }
 
-async function createGatewayApiHandlerAsync(config: ProviderConfig): Promise<GatewayApiHandler> {
+async function createGatewayApiHandlerAsync(given: ProviderConfig): Promise<GatewayApiHandler> {
+  const keys = given.apiKeyResolver && followKeys(given.apiKeyResolver)
+  const config = { ...given, apiKeyResolver: keys?.resolve }
   const gateway = createConfiguredGateway(config)
   const registration = await resolveProviderRegistration(config)
   if (registration) gateway.registerProvider(registration)
-  return new GatewayApiHandler(config, gateway)
+  return new GatewayApiHandler(config, gateway, keys?.renew)
 }
 
 /** A connection to one model over a gateway, which it owns. */
 export class GatewayApiHandler implements Required<ModelHandler> {
   readonly #config: ProviderConfig
   readonly #gateway: Gateway
+  readonly #renewKey: (() => Promise<unknown>) | undefined
   #signal: AbortSignal | undefined
 
-  constructor(config: ProviderConfig, gateway?: Gateway) {
+  /** `renewKey` gets another key than that of the last request. */
+  constructor(config: ProviderConfig, gateway?: Gateway, renewKey?: () => Promise<unknown>) {
     this.#config = config
+    this.#renewKey = renewKey
     this.#signal = config.abortSignal
     this.#gateway = gateway ?? createConfiguredGateway(config)
     if (gateway) return
@@ -58,15 +64,29 @@ export class GatewayApiHandler implements Required<ModelHandler> {
   ): HandlerStream {
     const request = this.getMessages(systemPrompt, messages, tools)
     const id = `gw_${randomBytes(8).toString('base64url').slice(0, 10)}`
-    const gateway = this.#gateway
+    const ask = () => this.#ask(request)
     return {
       id,
       async *[Symbol.asyncIterator]() {
-        for await (const event of gateway.stream(request)) {
+        for await (const event of ask()) {
           const chunk = toApiStreamChunk(id, event)
           if (chunk) yield chunk
         }
       },
+    }
+  }
+
+  /** Whoever asks a single question has nobody who would ask again when its key is refused. */
+  async *#ask(request: GatewayRequest): AsyncGenerator<AgentModelEvent, void> {
+    let hasBegun = false
+    for await (const event of this.#gateway.stream(request)) {
+      if (event.type === 'finish' && event.status === 401 && !hasBegun && this.#renewKey) {
+        await this.#renewKey()
+        yield* this.#gateway.stream(request)
+        return
+      }
+      hasBegun = true
+      yield event
     }
   }
 

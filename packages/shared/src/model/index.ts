@@ -1,3 +1,4 @@
+export { followKeys } from './followKeys.ts'
 export { mergeModelOptions } from './mergeModelOptions.ts'
 export type * from './modelHandler.ts'
 export type * from './modelInfo.ts'
