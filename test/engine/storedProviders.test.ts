@@ -48,6 +48,9 @@ test('a program names the model, and the person stays signed in', async () => {
 
   // Its service takes the key no longer, though it should have been valid for an hour.
   identity.endKeys()
+  // The first attempt to renew it reaches nobody.
+  const outages = [true]
+  Object.defineProperty(identity, 'isDown', { get: () => outages.pop() ?? false })
   expect(await core.send({ sessionId, prompt: 'Next.' })).toMatchObject({ text: 'Two.' })
   expect(identity.spentTokens).toEqual([auth?.refreshToken])
 

@@ -1,5 +1,10 @@
 import { join } from 'node:path'
-import { type OAuthCredentials, OAuthReauthRequiredError, OAuthTokenManager } from '@loomdesk/engine-llms'
+import {
+  findRefreshFailure,
+  type OAuthCredentials,
+  OAuthReauthRequiredError,
+  OAuthTokenManager,
+} from '@loomdesk/engine-llms'
 import { localizedText } from '@loomdesk/ipc'
 import type { ProviderAccount, SignInProblem } from '@loomdesk/ipc/areas/provider'
 import { engineIdForRecord } from './modelServices.ts'
@@ -58,8 +63,7 @@ export class SubscriptionKeys {
       const key = await this.#manager.resolveProviderApiKey(request)
       if (key) return key.apiKey
     } catch (error) {
-      // The reason tells the engine whether another attempt may help, as where nobody reaches the service.
-      if (!(error instanceof OAuthReauthRequiredError)) throw findReason(error)
+      if (!(error instanceof OAuthReauthRequiredError)) throw findRefreshFailure(error)
       this.#ended.set(id, this.#needs.getSignIn(id)?.refresh)
       const message = `The "${name}" session expired — sign in again to load its models.`
       throw new SignInRequiredError(message, 'ended', provider, { cause: error })
@@ -77,8 +81,4 @@ export class SubscriptionKeys {
   settle(): Promise<void> {
     return this.#manager.settle()
   }
-}
-
-function findReason(error: unknown): unknown {
-  return error instanceof Error && error.cause instanceof Error ? error.cause : error
 }

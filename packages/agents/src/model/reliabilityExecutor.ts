@@ -134,13 +134,21 @@ export class ReliabilityExecutor {
         const result = await request.operation(target)
         this.#circuits.recordSuccess(providerId)
         return result
-      } catch (error) {
-        if (signal?.aborted) throw error
-        const failure = normalizeProviderError(error)
+      } catch (thrown) {
+        if (signal?.aborted) throw thrown
+        let error = thrown
+        let failure = normalizeProviderError(error)
         if (refreshCredentials && isAuthenticationFailure(failure) && authRefreshes < policy.maxAuthRefreshes) {
-          authRefreshes += 1
-          await this.#authRefresh.refresh(providerId, refreshCredentials, signal)
-          continue
+          try {
+            await this.#authRefresh.refresh(providerId, refreshCredentials, signal)
+            authRefreshes += 1
+            continue
+          } catch (refreshError) {
+            if (signal?.aborted) throw refreshError
+            // The service where people sign in may only be out of reach for a moment.
+            error = refreshError
+            failure = normalizeProviderError(refreshError)
+          }
         }
         // Mostly a connection kept from the last request, which the server has closed meanwhile.
         if (failure.reasonCode === 'connection_closed' && reconnects < policy.maxReconnectsPerAttempt) {

@@ -1,5 +1,6 @@
 import {
   buildProviderConfig,
+  findRefreshFailure,
   getProviderAuthHandler,
   OAuthReauthRequiredError,
   type ProviderSettingsManager,
@@ -41,7 +42,7 @@ export class StoredConnections {
       const settings = this.#settings.getProviderSettings(providerId)
       return settings && getProviderAuthHandler(providerId)?.getApiKey(settings)
     } catch (error) {
-      if (!(error instanceof OAuthReauthRequiredError)) throw error
+      if (!(error instanceof OAuthReauthRequiredError)) throw findRefreshFailure(error)
       const told = new Error(`${error.providerId} requires re-authentication.`, { cause: error })
       throw Object.assign(told, { status: 401 })
     }

@@ -21,6 +21,11 @@ export class OAuthReauthRequiredError extends Error {
   }
 }
 
+/** Why a refresh has failed. It tells whether another attempt may help, as where nobody reaches the service. */
+export function findRefreshFailure(error: unknown): unknown {
+  return error instanceof Error && error.cause instanceof Error ? error.cause : error
+}
+
 interface KeyRequest {
   /** The engine's id of the provider, such as "openai-codex". */
   providerId: string
