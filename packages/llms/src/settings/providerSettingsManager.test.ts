@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
@@ -26,7 +27,10 @@ const readStored = () => JSON.parse(readFileSync(filePath, 'utf8')) as unknown
 test('what people choose is kept for each provider, and only for themselves', () => {
   const manager = open()
   expect(manager.read()).toEqual({ providers: {} })
+  const halfWritten = `${filePath}.999999999.${randomUUID()}.tmp`
+  write(halfWritten, 'What a program that was killed has left.')
   manager.saveProviderSettings({ provider: 'anthropic', apiKey: 'k', model: 'm' })
+  expect(existsSync(halfWritten)).toBe(false)
   manager.saveProviderSettings({ provider: 'gemini', reasoning: { effort: 'max' } }, { setLastUsed: false })
   manager.saveProviderSettings({ provider: 'anthropic', apiKey: 'new' }, { tokenSource: 'oauth' })
   manager.saveProviderSettings({ provider: 'anthropic', apiKey: 'newer' })

@@ -1,5 +1,11 @@
 import { chmodSync } from 'node:fs'
-import { readJsonFile, withFileLockSync, writeJsonAtomic } from '@loomdesk/engine-shared/storage'
+import { dirname } from 'node:path'
+import {
+  readJsonFile,
+  removeHalfWrittenFiles,
+  withFileLockSync,
+  writeJsonAtomic,
+} from '@loomdesk/engine-shared/storage'
 import type { ProviderSettingsStore, SavedProviderSettings, SaveOptions } from '../config/providerSettings.ts'
 import { getProviderAuthHandler } from '../oauth/authHandlers.ts'
 import { ensureCustomProvidersLoadedSync, registerProviderSettingsProvider } from './customProviders.ts'
@@ -114,6 +120,8 @@ export class ProviderSettingsManager implements ProviderSettingsStore {
       providers: { ...state.providers, [checked.provider]: entry },
       ...(setLastUsed && { lastUsedProvider: checked.provider }),
     }
+    // They hold keys, too.
+    removeHalfWrittenFiles(dirname(this.filePath))
     writeJsonAtomic(this.filePath, next, 2, { mode: OWNER_ONLY })
     return next
   }
