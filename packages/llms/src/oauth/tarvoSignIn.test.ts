@@ -75,7 +75,7 @@ test('a sign-in names what is missing', async () => {
 test('an ended sign-in is told from an outage', async () => {
   const credentials = { access: 'old', refresh: 'spent', expires: Date.now() + 60_000 }
   expect(await handler.refresh({ credentials })).toBe(credentials)
-  answers = [account({ refreshToken: undefined })]
+  answers = [account({ refreshToken: null, userInfo: null })]
   const settings = { provider: 'tarvo', baseUrl: 'https://own.example/api/v1' }
   expect(await handler.refresh({ settings, credentials })).toMatchObject({ access: 'access', refresh: 'spent' })
   expect(requests.at(-1)?.url).toBe('https://own.example/api/v1/auth/refresh')

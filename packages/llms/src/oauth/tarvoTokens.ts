@@ -40,7 +40,7 @@ interface TokenData {
   tokenType?: string
   /** A date, or seconds or milliseconds since the epoch. */
   expiresAt: string | number
-  userInfo?: { tarvoUserId?: string; email?: string; [name: string]: unknown }
+  userInfo?: { tarvoUserId?: string; email?: string; [name: string]: unknown } | null
 }
 
 /** Gets an account's own tokens for those of WorkOS. */
@@ -124,7 +124,7 @@ function requireTarvoTokenResponse(body: unknown, message: string): TokenData {
 
 function isTokenData(data: unknown): data is TokenData {
   if (!isRecord(data) || typeof data.accessToken !== 'string' || !data.accessToken) return false
-  return toEpochMs(data.expiresAt) !== undefined && (data.userInfo === undefined || isRecord(data.userInfo))
+  return toEpochMs(data.expiresAt) !== undefined && (!data.userInfo || isRecord(data.userInfo))
 }
 
 function toTarvoCredentials(
