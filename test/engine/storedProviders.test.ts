@@ -1,6 +1,13 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { getProviderAuthHandler, ProviderSettingsManager, TarvoCore } from '@loomdesk/engine-core'
+import {
+  getProviderAuthHandler,
+  listOpenAICodexModels,
+  pollOpenAICodexDeviceAuth,
+  ProviderSettingsManager,
+  startOpenAICodexDeviceAuth,
+  TarvoCore,
+} from '@loomdesk/engine-core'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../support/folder.ts'
 import { type IdentityService, startIdentityService } from '../support/identityService.ts'
@@ -31,17 +38,20 @@ beforeEach(async () => {
   })
 })
 
-/** What a program does when its person has come back from the browser. */
-function signIn() {
-  const { access_token: access, refresh_token: refresh } = identity.signIn()
-  const credentials = { access, refresh, expires: Date.now() + 60 * 60_000, accountId: identity.person.accountId }
+/** What a program does whose person has their browser on another device. */
+async function signIn() {
+  const device = await startOpenAICodexDeviceAuth()
+  identity.enterCode(device.userCode)
+  const credentials = (await pollOpenAICodexDeviceAuth(device))!
   getProviderAuthHandler(provider)?.saveCredentials({ manager: providerSettingsManager, credentials })
+  const [model] = await listOpenAICodexModels({ accessToken: credentials.access })
+  return model?.id ?? ''
 }
 
 test('a program names the model, and the person stays signed in', async () => {
-  signIn()
+  const modelId = await signIn()
   server.play({ Go: ['One.'], Next: ['Two.'], Last: ['Three.'] })
-  const config = { providerId: provider, modelId: 'gpt-6-sol', cwd }
+  const config = { providerId: provider, modelId, cwd }
   const { sessionId } = await core.start({ config, interactive: true })
   expect(await core.send({ sessionId, prompt: 'Go.' })).toMatchObject({ text: 'One.' })
   const { auth } = providerSettingsManager.getProviderSettings(provider) ?? {}

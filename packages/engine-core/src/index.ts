@@ -289,6 +289,9 @@ export {
   exchangeTarvoAuthorizationCode,
   fetchLiveProviderModels,
   getProviderAuthHandler,
+  listOpenAICodexModels,
+  pollOpenAICodexDeviceAuth,
   ProviderSettingsManager,
   registerCatalogModels,
+  startOpenAICodexDeviceAuth,
 } from '@loomdesk/engine-llms'
