@@ -1,6 +1,6 @@
 import { type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
 import { createTool } from '@loomdesk/engine-shared'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../support/folder.ts'
 import { startIdentityService } from '../support/identityService.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
@@ -39,6 +39,16 @@ async function openWorld(more: Partial<SessionConfig> = {}) {
     renewals,
     send: (prompt: string) => core.send({ sessionId: 'chat', prompt }),
     endKey: identity.endSignIns,
+    /** Somebody else, who is signed in as well. `beforeRenewal` comes before each of their new keys. */
+    async addPerson(sessionId: string, beforeRenewal: () => Promise<unknown>) {
+      let own = signIn()
+      const apiKeyResolver = async (refusedKey?: string) => {
+        if (refusedKey !== own) return own
+        await beforeRenewal()
+        return (own = signIn())
+      }
+      await core.start({ config: { ...config, sessionId, apiKeyResolver }, interactive: true })
+    },
     changeAccount(accountId: string) {
       identity.person = { accountId, email: `${accountId}@example.com` }
       key = signIn()
@@ -73,6 +83,16 @@ test('a key that ends in the middle of a turn is renewed, and no command runs tw
   expect(bodies).toHaveLength(30 + 1 + 1 + 1 + 1)
   expect(bodies.every(({ service_tier: tier }) => tier === 'priority')).toBe(true)
   expect(new Set(bodies.map(({ prompt_cache_key: key }) => key)).size).toBe(2)
+})
+
+test('people who share a program each get a key of their own when all have ended', async () => {
+  const { core, server, endKey, addPerson } = await openWorld()
+  const everybodyIsRefused = () => vi.waitFor(() => expect(server.requests.length).toBeGreaterThanOrEqual(2))
+  for (const name of ['ada', 'bert']) await addPerson(name, everybodyIsRefused)
+  endKey()
+  server.play({ ada: ['One.'], bert: ['Two.'] })
+  const ends = await Promise.all(['ada', 'bert'].map((name) => core.send({ sessionId: name, prompt: name })))
+  expect(ends.map((end) => end?.text)).toEqual(['One.', 'Two.'])
 })
 
 test('a conversation goes on with another account, which cannot read the thoughts of the first one', async () => {

@@ -37,6 +37,8 @@ export interface ExecutionRequest<Result> {
   operation: (target: ReliabilityTarget) => Promise<Result>
   /** Called when the provider refuses the credentials. The operation has to use the new ones by itself. */
   refreshCredentials?: CredentialRefresh
+  /** Whose credentials they are. Without it, one renewal serves everybody who waits for the same provider. */
+  credentialsId?: string
   onEvent?: (event: ReliabilityEvent) => void
 }
 
@@ -123,6 +125,7 @@ export class ReliabilityExecutor {
   ): Promise<Result> {
     const { criticality, signal, refreshCredentials } = request
     const { providerId } = target
+    const { credentialsId = providerId } = request
     const { maxAttempts } = policy
     const isInTrouble = this.getCircuit(providerId).state === 'open'
     let attempt = 1
@@ -140,7 +143,7 @@ export class ReliabilityExecutor {
         let failure = normalizeProviderError(error)
         if (refreshCredentials && isAuthenticationFailure(failure) && authRefreshes < policy.maxAuthRefreshes) {
           try {
-            await this.#authRefresh.refresh(providerId, refreshCredentials, signal)
+            await this.#authRefresh.refresh(credentialsId, refreshCredentials, signal)
             authRefreshes += 1
             continue
           } catch (refreshError) {

@@ -20,6 +20,8 @@ export interface ReliableModelOptions extends Partial<ReliabilityTarget> {
   executor?: ReliabilityExecutor
   /** Called when the provider refuses the credentials, before the same request is made once more. */
   refreshCredentials?: CredentialRefresh
+  /** Whose credentials they are, where several people use one provider. */
+  credentialsId?: string
   /** Tells that a request failed and will be made again after the delay. */
   onRetryAttempt?: (attempt: number, maxAttempts: number, delayMs: number, error: StructuredError) => void
 }
@@ -27,7 +29,7 @@ export interface ReliableModelOptions extends Partial<ReliabilityTarget> {
 /** Makes requests again that failed before anything of their answer arrived. An answer that has begun is passed on. */
 export function wrapAgentModelWithReliability(model: AgentModel, options: ReliableModelOptions): Required<AgentModel> {
   const { providerId, modelId, effort = '', capabilities = [], criticality = 'foreground' } = options
-  const { onRetryAttempt, refreshCredentials } = options
+  const { onRetryAttempt, refreshCredentials, credentialsId } = options
   const executor = options.executor ?? new ReliabilityExecutor()
 
   return {
@@ -40,6 +42,7 @@ export function wrapAgentModelWithReliability(model: AgentModel, options: Reliab
           target: { providerId, modelId, effort, capabilities },
           signal,
           refreshCredentials,
+          credentialsId,
           operation: () => beginStream(model, request),
           onEvent: (event) => {
             if (event.type !== 'retry_scheduled') return

@@ -101,6 +101,7 @@ export class SessionModels {
       effort: config.reasoningEffort,
       executor: this.#executor,
       refreshCredentials: keys?.renew,
+      credentialsId: handlerConfig.accountId ?? config.sessionId,
       onRetryAttempt: (attempt, maxAttempts, delayMs, error) => {
         this.#onRetry({ providerId, attempt, maxAttempts, delayMs, error })
       },
