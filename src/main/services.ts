@@ -145,6 +145,11 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     listGuardedPaths: (workspaceRoot) => listServices().flatMap((service) => service.guards?.(workspaceRoot) ?? []),
     listOpenFolders: (...place) => listServices().flatMap((service) => service.opens?.(...place) ?? []),
     describePage: (call) => listServices().flatMap((service) => service.describePage?.(call) ?? [])[0],
+    reviewers: {
+      models: providers,
+      listSecrets,
+      charge: (sessionId, use) => sessions.manager.changes.charge(sessionId, use),
+    },
     sessions: {
       getSession: (sessionId) => sessions.manager.store.rawRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.manager.changes.setPendingApproval(sessionId, pending),

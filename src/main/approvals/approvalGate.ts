@@ -20,6 +20,7 @@ import type { OwnFiles } from './ownFiles.ts'
 import { PermissionAudit } from './permissionAudit.ts'
 import { QuestionService } from './questionService.ts'
 import { AccessScopes } from './accessScopes.ts'
+import { RiskReviews, type ReviewNeeds } from './riskReviews.ts'
 import { guardRules, type SessionFolders } from './guardRules.ts'
 import { listOriginals } from './holdInCopy.ts'
 
@@ -28,6 +29,8 @@ export interface GatedSession extends SessionFolders {
   mode: SessionMode
   origin?: SessionOrigin
   metadata?: Readonly<Record<string, unknown>>
+  providerId?: string | undefined
+  modelId?: string | undefined
 }
 
 export interface ApprovalNeeds extends ServiceBase, OwnFiles {
@@ -37,6 +40,8 @@ export interface ApprovalNeeds extends ServiceBase, OwnFiles {
   appDataDir?: string | undefined
   /** Says where a call of the built-in browser's tools acts. */
   describePage?: (call: Pick<ToolCallRequest, 'sessionId' | 'toolName' | 'input'>) => ApprovalPage | undefined
+  /** Who looks at what a session's mode lets run, if the person wants that. */
+  reviewers?: Pick<ReviewNeeds, 'models' | 'listSecrets' | 'charge'>
   sessions: {
     getSession: (sessionId: string) => GatedSession | undefined
     /** Shows, before it returns, whether the session waits for a person. When it throws, nobody is asked. */
@@ -80,6 +85,7 @@ export class ApprovalGate {
     })
     this.requests = requests
     this.questions = new QuestionService({ broadcast, requests })
+    const getSession = (sessionId: string) => this.#getSession(sessionId)
     this.approvals = new ApprovalService({
       broadcast,
       requests,
@@ -89,6 +95,7 @@ export class ApprovalGate {
       grantScope: (sessionId, grant) => this.#scopes.addSessionGrant(sessionId, grant),
       persistAlwaysAllow: (sessionId, entry) => addAlwaysAllow(config, this.#getSession(sessionId).projectPath, entry),
       auditDecision: (decision) => this.#record(decision),
+      reviews: needs.reviewers && new RiskReviews({ config, log, getSession, ...needs.reviewers }),
     })
   }
 

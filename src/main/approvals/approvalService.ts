@@ -20,6 +20,7 @@ import {
 } from './judgeToolCall.ts'
 import type { OpenRequests, RequestEvent } from './openRequests.ts'
 import { listSubjects } from './toolCommands.ts'
+import type { RiskReviews } from './riskReviews.ts'
 import { explainApproval } from './toolRisk.ts'
 
 export interface ToolCallRequest {
@@ -64,6 +65,8 @@ interface Needs {
   /** Lets a tool, or one command, run unasked in the session's project from now on. */
   persistAlwaysAllow: (sessionId: string, entry: AlwaysAllowEntry) => Promise<void>
   auditDecision: (audit: ApprovalAudit) => void
+  /** Looks at what only a session's mode allows. */
+  reviews?: RiskReviews | undefined
 }
 
 type CallAllowance = Exclude<SessionAllowance, PathGrant>
@@ -100,12 +103,30 @@ export class ApprovalService {
     const { toolName, facts, review } = call
     const sessionId = findRootSession(call.sessionId)
     const isUpToPerson = review !== undefined
-    const verdict = this.#judge(call.sessionId, isUpToPerson ? { ...call, facts: { ...facts, asks: 'always' } } : call)
+    let verdict = this.#judge(call.sessionId, isUpToPerson ? { ...call, facts: { ...facts, asks: 'always' } } : call)
+    if (this.#needsReview(verdict)) verdict = await this.#review(call, verdict)
     const { action, explanation } = verdict
     if (isUpToPerson && action !== 'deny') return this.#ask(call, { ...explanation, review }, toAnswer(verdict), true)
     if (action === 'ask') return this.#ask(call, explanation, toAnswer(verdict))
     this.#needs.auditDecision({ sessionId, toolName, decision: action, explanation })
     return toAnswer(verdict)
+  }
+
+  #needsReview({ isUpToMode }: CallVerdict): boolean {
+    return isUpToMode === true && this.#needs.reviews?.isOn === true
+  }
+
+  async #review(call: ToolCallRequest, { explanation }: CallVerdict): Promise<CallVerdict> {
+    const { sessionId, signal, following = [] } = call
+    const next = following.flatMap((one) => {
+      const verdict = this.#judge(sessionId, one)
+      return verdict.isUpToMode ? { ...one, explanation: verdict.explanation } : []
+    })
+    const status = await this.#needs.reviews?.review(sessionId, { ...call, explanation }, { signal, following: next })
+    // The person may have chosen another mode meanwhile, or allowed the tool.
+    const verdict = this.#judge(sessionId, call)
+    if (status === undefined || !verdict.isUpToMode) return verdict
+    return { ...verdict, action: 'ask', explanation: { ...verdict.explanation, classifier: { status } } }
   }
 
   /** Decides what is open as the session's mode does now. */
@@ -114,7 +135,8 @@ export class ApprovalService {
       const { call, request, isUpToPerson, isAnswered } = parked
       if (parked.sessionId !== sessionId || isUpToPerson || isAnswered || request.choices) continue
       const verdict = this.#judge(call.sessionId, call)
-      if (verdict.action !== 'ask') this.#answer(parked, toAnswer(verdict))
+      // They are being asked already, which is surer than a model's word.
+      if (verdict.action !== 'ask' && !this.#needsReview(verdict)) this.#answer(parked, toAnswer(verdict))
     }
   }
 
@@ -138,7 +160,11 @@ export class ApprovalService {
     const sessionId = findRootSession(call.sessionId)
     const origin = this.#needs.getOrigin(sessionId)
     const page = owner === 'application' ? this.#needs.describePage(call) : undefined
-    const toBeAsked = following.filter((next) => this.#judge(call.sessionId, next).action === 'ask').length
+    const isResting = explanation.classifier?.status === 'paused'
+    const toBeAsked = following.filter((next) => {
+      const { action, isUpToMode } = this.#judge(call.sessionId, next)
+      return action === 'ask' || (isUpToMode && isResting)
+    }).length
     const parked: ParkedCall = {
       sessionId,
       call,

@@ -42,10 +42,11 @@ export interface JudgedCall {
 }
 
 /** Besides what is open to the session, the call may touch only the `approvedPaths`, where there is such a list. */
-export type CallVerdict = { explanation: ApprovalExplanation } & (
-  | { action: 'allow' | 'ask'; approvedPaths?: readonly string[] }
-  | { action: 'deny'; reason: string }
-)
+export type CallVerdict = {
+  explanation: ApprovalExplanation
+  /** Nothing but the session's mode allows the call. The explanation is that for a person who is asked after all. */
+  isUpToMode?: true
+} & ({ action: 'allow' | 'ask'; approvedPaths?: readonly string[] } | { action: 'deny'; reason: string })
 
 /** Decides about a tool call, or that a person has to. */
 export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVerdict {
@@ -104,12 +105,9 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
   if (subjects.every(policy.isGranted)) return allow
   // What is allowed to the tool as a whole does not confirm a single step of it.
   if (call.requireConfirmation) return ask()
-  const isAllowed =
-    subjects.every(isStanding) ||
-    isGranted ||
-    staysInOpenFolders(facts, policy.openFolders) ||
-    isToolAutoApproved(mode, facts)
-  return isAllowed ? allow : ask()
+  const isAllowed = subjects.every(isStanding) || isGranted || staysInOpenFolders(facts, policy.openFolders)
+  if (isAllowed) return allow
+  return isToolAutoApproved(mode, facts) ? { ...ask(), action: 'allow', isUpToMode: true } : ask()
 }
 
 /** Another server or plugin may bring a tool of the same name, so the entry says whose it is. */

@@ -1,4 +1,10 @@
-import { allowedCommands, deniedCommands, pathRules, quickScopeName } from '@loomdesk/ipc/areas/permission'
+import {
+  allowedCommands,
+  auxiliaryRiskClassifier,
+  deniedCommands,
+  pathRules,
+  quickScopeName,
+} from '@loomdesk/ipc/areas/permission'
 import { ApprovalGate, type ApprovalNeeds } from './approvalGate.ts'
 import { buildApprovalHandlers } from './approvalHandlers.ts'
 import { reviewCommandRules } from './reviewCommandRules.ts'
@@ -8,7 +14,7 @@ export function openApprovals(needs: ApprovalNeeds) {
   const gate = new ApprovalGate(needs)
   return {
     gate,
-    settings: [allowedCommands, deniedCommands, quickScopeName, pathRules],
+    settings: [allowedCommands, deniedCommands, quickScopeName, pathRules, auxiliaryRiskClassifier],
     channels: buildApprovalHandlers({ ...needs, gate }),
     // The last cards end with the sessions, and what becomes of them goes on record, too.
     sessionModule: { dispose: () => gate.dispose() },

@@ -12,6 +12,8 @@ export interface Question {
   /** The id of a provider record. */
   providerId: string
   modelId: string
+  /** Has the model answer with one JSON value, where its service can hold it to that. */
+  responseFormat?: 'json'
   /** False where the answer is not worth a long thought. */
   thinking?: boolean
   timeoutMs?: number
@@ -35,12 +37,12 @@ interface Answer {
 
 /** Asks a model one question outside any session. Answers the whole text, never a part of it, and what somebody has to pay. */
 export async function askOnce(providers: ProviderStore, question: Question): Promise<Answer> {
-  const { thinking, timeoutMs = DEFAULT_TIMEOUT_MS, signal } = question
+  const { responseFormat, thinking, timeoutMs = DEFAULT_TIMEOUT_MS, signal } = question
   const { capabilities: _, ...connection } = connect(providers, question)
   const limit = AbortSignal.timeout(timeoutMs)
   const abortSignal = signal ? AbortSignal.any([signal, limit]) : limit
   try {
-    const { text, usage } = await readAnswer({ ...connection, thinking, abortSignal }, question)
+    const { text, usage } = await readAnswer({ ...connection, responseFormat, thinking, abortSignal }, question)
     abortSignal.throwIfAborted()
     if (text.trim() === '') throw new Error('The model answered nothing.')
     return { text, use: describeUse(providers, question, usage ?? {}) }

@@ -48,15 +48,17 @@ export function openProviders({ secrets, openExternal, onModelsHidden, ...base }
     },
     cure: 'openProviderSettings',
   }
+  /** Who answers in the place of a session's own model. */
+  const findHelper = (chosen?: ModelChoice | null): ModelChoice | undefined =>
+    store.findChosen(chosen) ?? store.findChosen(readAuxiliaryModel(base.config))
   return {
     store,
     refresher,
+    findHelper,
     askOnce: (question: Question) => askOnce(store, question),
     /** For what concerns one session, whose own model the question names. One chosen for such work answers in its place. */
-    askHelper(question: Question, chosen?: ModelChoice | null) {
-      const helper = store.findChosen(chosen) ?? store.findChosen(readAuxiliaryModel(base.config))
-      return askOnce(store, { ...question, ...helper })
-    },
+    askHelper: (question: Question, chosen?: ModelChoice | null) =>
+      askOnce(store, { ...question, ...findHelper(chosen) }),
     settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent, modelCatalogUrl],
     channels: buildProviderHandlers({ ...base, providers: store, refresher, catalog, signIn, onModelsHidden }),
     probes: [probe],

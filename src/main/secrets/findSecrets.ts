@@ -72,12 +72,12 @@ export function findSecrets(text: string): FoundSecret[] {
 }
 
 /** Puts a marker in the place of each. */
-export function strikeOutSecrets(text: string): string {
+export function strikeOutSecrets(text: string, marker = MARKER): string {
   let struck = ''
   let position = 0
   for (const { start, end } of findSecrets(text).toSorted((one, other) => one.start - other.start)) {
     if (end <= position) continue
-    if (start >= position) struck += text.slice(position, start) + MARKER
+    if (start >= position) struck += text.slice(position, start) + marker
     position = end
   }
   return struck + text.slice(position)

@@ -49,6 +49,9 @@ export interface ApprovalPage {
 /** "runsDownload" is a command that runs what it has just fetched. */
 export type CommandHazard = 'deletes' | 'runsDownload'
 
+/** What a model's look at the call came to, unless that let it pass. After some failures in a row it is asked no more. */
+export type ClassifierStatus = 'restricted' | 'failed' | 'paused'
+
 export interface ApprovalExplanation {
   category: 'network' | 'command' | 'filesystem' | 'extension' | 'other'
   /** Why a person is asked. */
@@ -63,6 +66,8 @@ export interface ApprovalExplanation {
   hazards?: CommandHazard[]
   /** A hook wants the person to decide. This is why, in its words; it may be empty. */
   review?: string
+  /** The session's mode would have let the call run, but for the model that looks at such calls. */
+  classifier?: { status: ClassifierStatus }
   /**
    * What an answer for the session, or for good, allows besides this call: the same path, the same input, the same commands,
    * the same sites in the web, or all that the tool does. Paths and inputs are allowed for the session only. Missing when each call is asked about.

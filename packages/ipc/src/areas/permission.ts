@@ -70,6 +70,15 @@ export const quickScopeName = setting('permissions.quickScope', { schema: z.enum
 /** The person's own rules for paths, which come on top of the preset. */
 export const pathRules = setting('permissions.pathRules', { schema: textList, default: [] })
 
+/**
+ * Whether a model looks at each call that a session's mode lets run unasked. It can only send the call to the person.
+ */
+export const auxiliaryRiskClassifier = setting('permissions.auxiliaryRiskClassifier', {
+  schema: z.boolean(),
+  default: false,
+  mustBeValid: true,
+})
+
 const ProjectInput = z.strictObject({ projectPath: z.string().min(1) })
 
 const inWindow = { permission: LOCAL, remote: 'local-only' } as const
@@ -111,6 +120,10 @@ declare module '../contract.ts' {
     'session-allowance-revoked': SessionAllowance
   }
   interface Settings extends SettingValues<
-    typeof allowedCommands | typeof deniedCommands | typeof quickScopeName | typeof pathRules
+    | typeof allowedCommands
+    | typeof deniedCommands
+    | typeof quickScopeName
+    | typeof pathRules
+    | typeof auxiliaryRiskClassifier
   > {}
 }

@@ -54,16 +54,17 @@ interface Answer {
 
 /** Only answers that have an effect. The one to refuse is the second, where it never leaves the first line. */
 function listAnswers({ choices, explanation }: ApprovalRequest): Answer[] {
-  const { covers, riskCategory, hazards } = explanation
+  const { covers, riskCategory, hazards, classifier } = explanation
+  const isDoubtful = classifier?.status === 'restricted'
   const once: Answer = { decision: 'allow' }
   const session: Answer[] = covers ? [{ decision: 'allow_session' }] : []
   const canBeRule = covers === 'tool' || covers === 'commands' || covers === 'sites'
   const always: Answer[] = canBeRule ? [{ decision: 'allow_always' }] : []
   const picks = choices?.map((choice): Answer => ({ decision: 'allow', choice }))
   // An agent that reads does so again and again.
-  const usual = riskCategory === 'read' ? [...session, once, ...always] : [once, ...session, ...always]
+  const usual = riskCategory === 'read' && !isDoubtful ? [...session, once, ...always] : [once, ...session, ...always]
   const [first, ...others] = picks ?? usual
-  const isPrimary = !picks && !hazards
+  const isPrimary = !picks && !hazards && !isDoubtful
   return [...(first ? [{ ...first, isPrimary }] : []), { decision: 'deny' }, ...others]
 }
 

@@ -143,9 +143,10 @@ function findQuestion(toolName: string, input: unknown) {
 
 function useReason(explanation: ApprovalExplanation): string {
   const { t } = useTranslation()
-  const { reason, category, riskCategory, path, closedPaths, plan, review } = explanation
+  const { reason, category, riskCategory, path, closedPaths, plan, review, classifier } = explanation
   if (review === '') return t('approval.reasons.review')
   if (review !== undefined) return t('approval.reasons.reviewBecause', { reason: showHiddenCharacters(review) })
+  if (classifier) return t(`approval.classifier.${classifier.status}`)
   if (plan !== undefined) return t('approval.reasons.plan')
   if (reason === 'outside_scope') return t('approval.reasons.outside')
   const isGuarded = closedPaths?.some((closed) => closed.path === path && closed.reason === 'guarded')

@@ -83,6 +83,12 @@ test.each<[string, ApprovalEvent, string[], string]>([
     'This session: reading filesAlways: reading files in greeter',
   ],
   [
+    'reading that a model has doubts about',
+    request({ covers: 'tool', riskCategory: 'read', classifier: { status: 'restricted' } }),
+    ['Just this once', 'Deny', 'This session', 'Always'],
+    'This session: reading filesAlways: reading files in greeter',
+  ],
+  [
     'a command',
     command({}),
     ['Just this once', 'Deny', 'This session', 'Always'],

@@ -233,6 +233,12 @@ const en = {
       ask: 'Continue with “Ask first”',
       auto: 'Continue with “Edit freely”',
     },
+    classifier: {
+      restricted: 'The safety check requires that you look at this yourself.',
+      failed: 'The safety check did not answer, so this is up to you.',
+      paused:
+        'The safety check has failed three times and rests, so this is up to you. It goes on once you choose another model, or restart LoomDesk.',
+    },
     closed: {
       outside: 'The session’s folders: {{folders}}',
       rule: 'Rule: {{pattern}}',
@@ -537,6 +543,12 @@ const es: typeof en = {
     choices: {
       ask: 'Continuar con «Preguntar antes»',
       auto: 'Continuar con «Editar libremente»',
+    },
+    classifier: {
+      restricted: 'La comprobación de seguridad exige que lo mires tú.',
+      failed: 'La comprobación de seguridad no ha respondido, así que decides tú.',
+      paused:
+        'La comprobación de seguridad ha fallado tres veces y descansa, así que decides tú. Vuelve cuando elijas otro modelo o reinicies LoomDesk.',
     },
     closed: {
       outside: 'Carpetas de la sesión: {{folders}}',

@@ -198,6 +198,19 @@ add('approvals', [followUp], {
       explanation: { category: 'filesystem', reason: 'not_always_allowed', scope: 'editor', covers: 'tool' },
     },
     {
+      approvalId: 'p8',
+      toolName: 'read_files',
+      input: { files: [{ path: 'docs/pasting.md' }] },
+      explanation: {
+        category: 'filesystem',
+        reason: 'not_always_allowed',
+        riskCategory: 'read',
+        scope: 'read_files',
+        covers: 'tool',
+        classifier: { status: 'restricted' },
+      },
+    },
+    {
       approvalId: 'p3',
       toolName: 'read_files',
       input: {},

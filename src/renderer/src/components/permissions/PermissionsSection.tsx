@@ -6,6 +6,7 @@ import { CommandPatternList } from './CommandPatternList.tsx'
 import { FileAccess } from './FileAccess.tsx'
 import { NewSessionMode } from './NewSessionMode.tsx'
 import { PlanAgentsAccess } from './PlanAgentsAccess.tsx'
+import { RiskClassifierSwitch } from './RiskClassifierSwitch.tsx'
 import { SessionAllowed } from './SessionAllowed.tsx'
 
 /** What agents may do without asking: in every session, in the open session's project, and in that session alone. */
@@ -15,6 +16,7 @@ export function PermissionsSection() {
   return (
     <>
       <NewSessionMode />
+      <RiskClassifierSwitch />
       {session ? (
         <>
           <FileAccess key={session.id} session={session} />

@@ -65,7 +65,7 @@ const lines = (name: string | RegExp) =>
     .queryAllByRole('listitem')
     .map(({ textContent }) => textContent)
 
-test('people choose the mode in which sessions begin, also before there is one', async () => {
+test('people choose the mode in which sessions begin, and a model that checks it, also before there is one', async () => {
   config.defaultMode = 'ask'
   bridge.answer({ 'session:list': [] })
   render(
@@ -78,6 +78,8 @@ test('people choose the mode in which sessions begin, also before there is one',
   await userEvent.selectOptions(field, 'Edit freely')
   await screen.findByText('Edits files by itself, asks before it runs commands.')
   expect(config.defaultMode).toBe('auto')
+  await userEvent.click(screen.getByRole('switch', { name: 'Have a model check it first' }))
+  expect(config['permissions.auxiliaryRiskClassifier']).toBe(true)
 })
 
 test('the access to files shows what holds, and another preset only once it is stored', async () => {

@@ -5,6 +5,11 @@ const en = {
     newSessions: 'New sessions',
     firstMode: 'Mode in which they begin',
 
+    unasked: 'What agents do unasked',
+    classifier: 'Have a model check it first',
+    classifierHint:
+      'When it has doubts, you are asked. Each step takes longer and costs a little more. It does not apply to “{{mode}}”.',
+
     files: 'Access to files',
     outside: 'Outside the project',
     quick: { estricto: 'Strict', normal: 'Normal', confiado: 'Permissive' },
@@ -60,6 +65,11 @@ const es: typeof en = {
 
     newSessions: 'Sesiones nuevas',
     firstMode: 'Modo en que empiezan',
+
+    unasked: 'Lo que hacen los agentes sin preguntar',
+    classifier: 'Un modelo lo comprueba antes',
+    classifierHint:
+      'Si tiene dudas, se te pregunta. Cada paso tarda más y cuesta un poco más. No se aplica a «{{mode}}».',
 
     files: 'Acceso a los archivos',
     outside: 'Fuera del proyecto',
