@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { localizedError } from '@loomdesk/ipc'
 import {
   auxiliaryAgent,
@@ -62,6 +63,8 @@ export function openProviders({ secrets, openExternal, onModelsHidden, ...base }
     settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent, modelCatalogUrl],
     channels: buildProviderHandlers({ ...base, providers: store, refresher, catalog, signIn, onModelsHidden }),
     probes: [probe],
+    // Other programs of the engine keep the person's keys and sign-ins there.
+    guards: () => [{ path: join(base.homeDir, 'data', 'settings'), isSecret: true }],
     start() {
       catalog.start()
       void refresher.refreshAllProviders(stopping.signal)
