@@ -23,7 +23,7 @@ export function NewSessionPage({ folder, projectId, continues, openedAt }: NewSe
       project={project}
       continues={continues}
       onCreated={(sessionId) => replaceDraft(sessionId, openedAt)}
-      onOpenSettings={(section) => openView('settings', { section })}
+      onOpenSettings={(section, item) => openView('settings', { section, item })}
     />
   )
 }

@@ -55,7 +55,7 @@ beforeEach(() => {
   })
 })
 
-const openSettings = (section?: string) => log.push(['settings', section])
+const openSettings = (...place: (string | undefined)[]) => log.push(['settings', ...place.filter(Boolean)])
 
 /** As the workspace does it: the session takes the place of its draft. */
 function Workspace() {
@@ -266,8 +266,18 @@ test('the first run asks for a model, then for a folder, and keeps what was writ
     ['settings', 'providers'],
   ])
 
+  const news = {
+    kind: 'provider-models-updated' as const,
+    payload: { ok: true as const, providerId: 'work', models: [] },
+  }
+  const plan = { id: 'plan', type: 'openai-codex-oauth', name: 'ChatGPT', alias: 'chat1' } as const
+  bridge.answer({ 'provider:list': [{ ...plan, authMode: 'oauth-native', hasApiKey: false }] })
+  bridge.play(news)
+  await userEvent.click(await screen.findByRole('button', { name: 'Sign in' }))
+  expect(log.pop()).toEqual(['settings', 'providers', 'plan'])
+
   bridge.answer({ 'provider:allModelOptions': models })
-  bridge.play({ kind: 'provider-models-updated', payload: { ok: true, providerId: 'work', models: [] } })
+  bridge.play(news)
   await userEvent.click(await screen.findByRole('button', { name: 'Choose a folder' }))
   await userEvent.click(await screen.findByRole('button', { name: /ana/ }))
   await screen.findByRole('button', { name: 'Folder: ana' })

@@ -31,7 +31,7 @@ interface DraftViewProps {
   continues?: string | undefined
   /** The session exists. It takes the place of the draft, unless the person has left that: then the answer is false. */
   onCreated(sessionId: string): boolean
-  onOpenSettings(section?: string): void
+  onOpenSettings(section?: string, item?: string): void
 }
 
 /** Where a session begins. On the first run it shows the one step that is missing. */
@@ -91,7 +91,7 @@ export function DraftView({ folder: beganIn, project, continues, onCreated, onOp
 
   const missingStep = useMissingStep({
     hasFolder: folder.path !== undefined,
-    openProviders: () => onOpenSettings('providers'),
+    openProviders: (id) => onOpenSettings('providers', id),
     chooseFolder: () => setBrowsing(true),
   })
   const isReady = !models.loading && !folder.loading

@@ -1,4 +1,5 @@
 import { useTranslation } from '../../i18n/index.ts'
+import { isRemoteClient } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { providerList, useModelOptions } from '../providers/index.ts'
 
@@ -12,7 +13,8 @@ export interface MissingStep {
 
 interface FirstRun {
   hasFolder: boolean
-  openProviders(): void
+  /** With an id, at that provider. */
+  openProviders(id?: string): void
   chooseFolder(): void
 }
 
@@ -21,11 +23,21 @@ export function useMissingStep({ hasFolder, openProviders, chooseFolder }: First
   const { t } = useTranslation()
   const { options } = useModelOptions()
   const hasModels = options.some(({ hidden }) => !hidden)
-  const hasProviders = Boolean(useStore(providerList).value?.length)
+  const { value: providers = [] } = useStore(providerList)
 
   if (!hasModels) {
-    const step = hasProviders ? 'checkProvider' : 'addProvider'
-    return { reason: t(`firstRun.${step}.reason`), label: t(`firstRun.${step}.label`), run: openProviders }
+    const subscription = providers.find(({ authMode, hasApiKey }) => authMode === 'oauth-native' && !hasApiKey)
+    // People sign in on the computer whose browser is at hand.
+    if (subscription && !isRemoteClient) {
+      const { id, name } = subscription
+      return {
+        reason: t('signInProblem.missing', { name }),
+        label: t('signIn.begin'),
+        run: () => openProviders(id),
+      }
+    }
+    const step = providers.length > 0 ? 'checkProvider' : 'addProvider'
+    return { reason: t(`firstRun.${step}.reason`), label: t(`firstRun.${step}.label`), run: () => openProviders() }
   }
   if (hasFolder) return undefined
   return { reason: t('firstRun.chooseFolder.reason'), label: t('firstRun.chooseFolder.label'), run: chooseFolder }
