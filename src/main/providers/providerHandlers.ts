@@ -56,7 +56,7 @@ export function buildProviderHandlers(needs: ProviderHandlerNeeds) {
       },
       'provider:test': ({ id }) => refresher.testConnection(id),
       'provider:refreshModels': ({ id }) => refresher.refreshProviderModels(id),
-      'provider:oauthStatus': ({ id }) => providers.subscriptions.getAccount(id),
+      'provider:oauthStatus': ({ id }) => signIn.getAccount(id),
       'provider:oauthLogin': ({ id }) => signIn.oauthLogin(id),
       'provider:deviceAuthStart': ({ id }) => signIn.deviceAuthStart(id),
       'provider:deviceAuthPoll': ({ id, loginId }) => signIn.deviceAuthPoll(id, loginId),

@@ -96,10 +96,11 @@ test('a person signs in with a code, has the models of their plan, and no token 
 })
 
 test('who is offline stays signed in, and who was signed out hears it, also from a key that was fine', async () => {
-  const { id, invoke, identity, answers, signIn, getAccount, resolveKey } = await openSubscription()
+  const { id, invoke, identity, answers, signIn, startCode, getAccount, resolveKey } = await openSubscription()
   identity.keyLifetimeMs = 0
   await signIn()
   identity.isDown = true
+  await expect(startCode()).rejects.toThrow('does not answer')
   await expect(resolveKey()).rejects.toThrow('fetch failed')
   expect(await getAccount()).toMatchObject({ connected: true })
   identity.isDown = false
@@ -170,6 +171,7 @@ test('one attempt at a time, which asks no more often than it may and stores not
   await startCode()
   await invoke('provider:delete', { id })
   await expect(startCode()).rejects.toThrow(id)
+  await expect(getAccount()).rejects.toThrow(id)
   expect(providers.listProviders()).toEqual([])
 })
 

@@ -46,6 +46,12 @@ export class ProviderSignIn {
     this.#needs = needs
   }
 
+  /** As whom the person is signed in. */
+  getAccount(id: string): ProviderAccount {
+    this.#requireSubscription(id)
+    return this.#needs.providers.subscriptions.getAccount(id)
+  }
+
   /** Resolves when the person has signed in in the browser. */
   async oauthLogin(id: string): Promise<ProviderAccount> {
     const { loginId, controller } = this.#begin(id)
@@ -57,7 +63,7 @@ export class ProviderSignIn {
       const credentials = await loginOpenAICodex(callbacks, { signal: controller.signal })
       return await this.#finish(id, controller.signal, credentials)
     } catch (error) {
-      throw error instanceof OAuthSignInError ? describeProblem(error.code, error) : error
+      throw explain(error)
     } finally {
       this.cancel(id, loginId)
     }
@@ -78,7 +84,7 @@ export class ProviderSignIn {
       return { loginId, userCode, verificationUrl, intervalMs, expiresAt }
     } catch (error) {
       this.cancel(id, loginId)
-      throw error
+      throw explain(error)
     }
   }
 
@@ -109,8 +115,7 @@ export class ProviderSignIn {
   }
 
   #begin(id: string): Attempt {
-    const { authMode, name } = this.#needs.providers.requireRecord(id)
-    if (authMode !== 'oauth-native') throw new Error(`Nobody signs in to the provider "${name}".`)
+    this.#requireSubscription(id)
     this.cancel(id, undefined, describeProblem('replaced'))
     const attempt = { loginId: randomUUID(), controller: new AbortController() }
     this.#attempts.set(id, attempt)
@@ -127,7 +132,7 @@ export class ProviderSignIn {
       return account
     } catch (error) {
       this.cancel(id, loginId)
-      throw error
+      throw explain(error)
     }
   }
 
@@ -137,20 +142,32 @@ export class ProviderSignIn {
       signal.throwIfAborted()
       return credentials
     })
-    // It was removed meanwhile.
-    if (!isStored) providers.requireRecord(id)
+    // It was removed meanwhile, or is another provider now.
+    if (!isStored) this.#requireSubscription(id)
     onSignedIn(id)
     return { connected: true, email: credentials.email }
   }
+
+  #requireSubscription(id: string): void {
+    const { authMode, name } = this.#needs.providers.requireRecord(id)
+    if (authMode !== 'oauth-native') throw new Error(`Nobody signs in to the provider "${name}".`)
+  }
 }
 
-const MESSAGES: Record<OAuthSignInError['code'] | 'no-browser', string> = {
+const MESSAGES: Record<OAuthSignInError['code'] | 'no-browser' | 'unreachable', string> = {
   declined: 'The sign-in was declined in the browser.',
   'no-browser': 'The browser could not be opened.',
   'ports-taken': 'Other programs use the ports to which the browser comes back.',
   replaced: 'A later sign-in has taken the place of this one.',
   'timed-out': 'The browser sign-in did not complete automatically — close this and try again.',
+  unreachable: 'The service where people sign in does not answer.',
   'unusable-answer': 'The browser sign-in did not complete automatically — close this and try again.',
+}
+
+function explain(error: unknown): unknown {
+  if (error instanceof OAuthSignInError) return describeProblem(error.code, error)
+  const isUnreached = error instanceof Error && (error.message === 'fetch failed' || error.name === 'TimeoutError')
+  return isUnreached ? describeProblem('unreachable', error) : error
 }
 
 function describeProblem(problem: keyof typeof MESSAGES & SignInProblem, cause?: unknown): Error {

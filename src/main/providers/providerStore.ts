@@ -209,7 +209,9 @@ export class ProviderStore {
       // Its server needs no key, but its clients refuse an empty one.
       apiKey: this.getProviderApiKey(id) ?? (type === 'ollama' ? 'ollama' : undefined),
       ...(authMode === 'oauth-native' && {
-        apiKeyResolver: (refusedKey?: string) => this.subscriptions.resolve(record, refusedKey),
+        // Its name may have changed.
+        apiKeyResolver: (refusedKey?: string) =>
+          this.subscriptions.resolve(this.getProviderRecord(id) ?? record, refusedKey),
       }),
       knownModels: this.describeModel(choice),
       capabilities: [

@@ -320,6 +320,7 @@ export type SignInProblem =
   | 'ports-taken'
   | 'replaced'
   | 'timed-out'
+  | 'unreachable'
   | 'unusable-answer'
 
 const reading = { permission: LOCAL, remote: 'providers:read' } as const

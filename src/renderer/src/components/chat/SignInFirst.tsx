@@ -27,12 +27,13 @@ export function SignInFirst({ providerId, children, ...props }: SignInFirstProps
 function WaitingMessage({ providerId, onSignedIn, children }: SignInFirstProps & { providerId: string }) {
   const { t } = useTranslation()
   const account = accountOf(providerId)
-  const { value } = useStore(account)
+  const { value, error } = useStore(account)
   useEffect(() => {
     // It may have been read before the sign-in ended.
     void account.reload()
   }, [account])
-  if (value?.connected !== false) return children
+  // Nobody signs in to a provider that is gone.
+  if (value?.connected !== false || error !== null) return children
   return (
     <>
       <p className="text-secondary text-pretty text-muted">{t('signIn.messageWaits')}</p>

@@ -20,6 +20,7 @@ const en = {
     codeDisabled:
       'Your account does not allow codes. Switch them on in the security settings of ChatGPT, or use the browser.',
     codeExpired: 'The code is no longer valid. Get another one.',
+    codeFailed: 'The service could not finish the sign-in with a code. Try again, or use the browser.',
     failed: 'The sign-in has failed: {{error}}',
   },
   signInProblem: {
@@ -30,6 +31,7 @@ const en = {
     'ports-taken': 'Other programs use the ports to which the browser comes back. Use a code instead.',
     replaced: 'A later sign-in has taken the place of this one.',
     'timed-out': 'The browser has not come back. Try again.',
+    unreachable: 'Nobody answers where you sign in. Check your connection to the internet.',
     'unusable-answer': 'The browser has come back without a sign-in. Try again.',
   } satisfies Record<SignInProblem, string>,
 }
@@ -55,6 +57,8 @@ const es: SignInTexts = {
     messageWaits: 'Tu mensaje espera. Inicia sesión y tendrá respuesta.',
     codeDisabled: 'Tu cuenta no admite códigos. Actívalos en los ajustes de seguridad de ChatGPT o usa el navegador.',
     codeExpired: 'El código ya no es válido. Pide otro.',
+    codeFailed:
+      'El servicio no ha podido terminar el inicio de sesión con un código. Inténtalo de nuevo o usa el navegador.',
     failed: 'Ha fallado el inicio de sesión: {{error}}',
   },
   signInProblem: {
@@ -65,6 +69,7 @@ const es: SignInTexts = {
     'ports-taken': 'Otros programas usan los puertos a los que vuelve el navegador. Usa un código.',
     replaced: 'Otro inicio de sesión posterior ha ocupado el lugar de este.',
     'timed-out': 'El navegador no ha vuelto. Inténtalo de nuevo.',
+    unreachable: 'No responde nadie donde se inicia sesión. Revisa tu conexión a internet.',
     'unusable-answer': 'El navegador ha vuelto sin iniciar sesión. Inténtalo de nuevo.',
   },
 }

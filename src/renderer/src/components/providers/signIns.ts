@@ -105,5 +105,6 @@ function explain(error: unknown): string {
   const message = formatError(error)
   if (message.includes('CHATGPT_DEVICE_AUTH_DISABLED')) return i18n.t('signIn.codeDisabled')
   if (message.includes('CHATGPT_DEVICE_AUTH_EXPIRED')) return i18n.t('signIn.codeExpired')
+  if (message.includes('CHATGPT_DEVICE_AUTH_')) return i18n.t('signIn.codeFailed')
   return error instanceof Refusal ? message : i18n.t('signIn.failed', { error: message })
 }
