@@ -1,6 +1,6 @@
 import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { CircleCheck } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { Fragment, useState, type ReactNode } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { isRemoteClient } from '../../ipc/index.ts'
@@ -67,7 +67,10 @@ function Account({ provider, children }: AccountFirstProps & { provider: Provide
           </Step>
         )}
       </SectionCard>
-      {(account?.connected || hasModels) && children}
+      {(account?.connected || hasModels) && (
+        // What a test has found counts no longer once the person has signed out.
+        <Fragment key={String(account?.connected !== false)}>{children}</Fragment>
+      )}
     </>
   )
 }
