@@ -71,13 +71,16 @@ export class ModelRefresher {
 
   async #refreshQuietly(records: readonly ProviderRecord[], signal: AbortSignal): Promise<void> {
     const { log } = this.#needs
-    for (const { id } of records) {
+    for (const { id, authMode, models = [] } of records) {
       if (signal.aborted) return
       try {
         if (this.#needs.providers.waitsForSignIn(id)) continue
         await this.#refreshInTurn(id, (notice) => notice.ok && this.#broadcast(notice), signal)
       } catch (error) {
-        if (!signal.aborted) log.warn({ err: error, providerId: id }, 'provider model refresh failed')
+        if (signal.aborted) return
+        log.warn({ err: error, providerId: id }, 'provider model refresh failed')
+        // The sign-in may have ended while the application was closed, and interfaces have asked for it before.
+        if (authMode === 'oauth-native') this.#broadcast({ ok: true, providerId: id, models })
       }
     }
   }

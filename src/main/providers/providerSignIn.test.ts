@@ -96,7 +96,8 @@ test('a person signs in with a code, has the models of their plan, and no token 
 })
 
 test('who is offline stays signed in, and who was signed out hears it, also from a key that was fine', async () => {
-  const { id, invoke, identity, answers, signIn, startCode, getAccount, resolveKey } = await openSubscription()
+  const { id, invoke, identity, answers, signIn, startCode, getAccount, resolveKey, refresher, notices } =
+    await openSubscription()
   identity.keyLifetimeMs = 0
   await signIn()
   identity.isDown = true
@@ -110,6 +111,9 @@ test('who is offline stays signed in, and who was signed out hears it, also from
 
   identity.endSignIns()
   answers[MODELS] = 401
+  notices.length = 0
+  await refresher.refreshAllProviders(new AbortController().signal)
+  expect(notices.at(-1)).toMatchObject({ ok: true, providerId: id })
   await expect(invoke('provider:test', { id })).rejects.toThrow('The "ChatGPT" session expired')
   expect(await getAccount()).toEqual({ connected: false, email: 'ada@example.com' })
   await expect(resolveKey(key)).rejects.toMatchObject({ status: 401 })
