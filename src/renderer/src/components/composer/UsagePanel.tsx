@@ -31,7 +31,7 @@ export function UsagePanel({ limits, settings, onCustomizeTiers }: UsagePanelPro
       </Block>
       {settings.sessionId !== undefined && (
         <Block title={t('usage.session')}>
-          <SessionUse sessionId={settings.sessionId} settings={settings} />
+          <SessionUse sessionId={settings.sessionId} settings={settings} isInPlan={limits?.planQuota === true} />
         </Block>
       )}
       <SpendLimit settings={settings} />
@@ -48,7 +48,13 @@ function Block({ title, children }: { title: string; children: ReactNode }) {
   )
 }
 
-function SessionUse({ sessionId, settings }: Pick<UsagePanelProps, 'settings'> & { sessionId: string }) {
+interface SessionUseProps extends Pick<UsagePanelProps, 'settings'> {
+  sessionId: string
+  /** The person pays by the month. */
+  isInPlan: boolean
+}
+
+function SessionUse({ sessionId, settings, isInPlan }: SessionUseProps) {
   const { t } = useTranslation()
   const reading = useMemo(() => readSessionTurns(sessionId), [sessionId])
   const { value: turns = [] } = useStore(reading)
@@ -61,7 +67,7 @@ function SessionUse({ sessionId, settings }: Pick<UsagePanelProps, 'settings'> &
   return (
     <p className="flex justify-between gap-2 tabular-nums">
       <span>{t('usage.sessionTokens', { tokens: formatTokens(tokens) })}</span>
-      <span>{isPriceKnown ? cost : t('usage.priceUnknown')}</span>
+      <span>{isPriceKnown ? cost : t(isInPlan ? 'usage.inPlan' : 'usage.priceUnknown')}</span>
     </p>
   )
 }
