@@ -5,6 +5,7 @@ import type { Logger } from '../platform/index.ts'
 import { enrichContextFromCatalog } from './discovery/catalogModels.ts'
 import type { DiscoveredModel, DiscoveryRequest } from './discovery/discoveredModel.ts'
 import { type Discovery, discoverModels } from './discovery/discoverModels.ts'
+import { explainOutage } from './explainOutage.ts'
 import { hasOwnModels } from './modelServices.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 import type { ProviderStore } from './providerStore.ts'
@@ -144,7 +145,9 @@ export class ModelRefresher {
         return discover(apiKey)
       })
     }
-    const { models, otherAddress } = await discover()
+    const { models, otherAddress } = await discover().catch((error: unknown) => {
+      throw explainOutage(error)
+    })
     options.signal?.throwIfAborted()
     if (otherAddress) {
       await providers.updateRecord(id, ({ baseUrl }) => (baseUrl === record.baseUrl ? { baseUrl: otherAddress } : {}))

@@ -10,6 +10,7 @@ import {
 } from '@loomdesk/engine-llms'
 import { localizedError } from '@loomdesk/ipc'
 import type { DeviceSignIn, ProviderAccount, SignInProblem } from '@loomdesk/ipc/areas/provider'
+import { explainOutage } from './explainOutage.ts'
 import type { ProviderStore } from './providerStore.ts'
 
 /** By this name the interface knows that another code is needed. */
@@ -154,20 +155,17 @@ export class ProviderSignIn {
   }
 }
 
-const MESSAGES: Record<OAuthSignInError['code'] | 'no-browser' | 'unreachable', string> = {
+const MESSAGES: Record<OAuthSignInError['code'] | 'no-browser', string> = {
   declined: 'The sign-in was declined in the browser.',
   'no-browser': 'The browser could not be opened.',
   'ports-taken': 'Other programs use the ports to which the browser comes back.',
   replaced: 'A later sign-in has taken the place of this one.',
   'timed-out': 'The browser sign-in did not complete automatically — close this and try again.',
-  unreachable: 'The service where people sign in does not answer.',
   'unusable-answer': 'The browser sign-in did not complete automatically — close this and try again.',
 }
 
 function explain(error: unknown): unknown {
-  if (error instanceof OAuthSignInError) return describeProblem(error.code, error)
-  const isUnreached = error instanceof Error && (error.message === 'fetch failed' || error.name === 'TimeoutError')
-  return isUnreached ? describeProblem('unreachable', error) : error
+  return error instanceof OAuthSignInError ? describeProblem(error.code, error) : explainOutage(error)
 }
 
 function describeProblem(problem: keyof typeof MESSAGES & SignInProblem, cause?: unknown): Error {

@@ -31,7 +31,7 @@ const en = {
     'ports-taken': 'Other programs use the ports to which the browser comes back. Use a code instead.',
     replaced: 'A later sign-in has taken the place of this one.',
     'timed-out': 'The browser has not come back. Try again.',
-    unreachable: 'Nobody answers where you sign in. Check your connection to the internet.',
+    unreachable: 'The service does not answer. Check your connection to the internet.',
     'unusable-answer': 'The browser has come back without a sign-in. Try again.',
   } satisfies Record<SignInProblem, string>,
 }
@@ -69,7 +69,7 @@ const es: SignInTexts = {
     'ports-taken': 'Otros programas usan los puertos a los que vuelve el navegador. Usa un código.',
     replaced: 'Otro inicio de sesión posterior ha ocupado el lugar de este.',
     'timed-out': 'El navegador no ha vuelto. Inténtalo de nuevo.',
-    unreachable: 'No responde nadie donde se inicia sesión. Revisa tu conexión a internet.',
+    unreachable: 'El servicio no responde. Revisa tu conexión a internet.',
     'unusable-answer': 'El navegador ha vuelto sin iniciar sesión. Inténtalo de nuevo.',
   },
 }

@@ -13,6 +13,7 @@ import { SectionCard } from '../ui/SectionCard.tsx'
 import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import { isSubscription } from './providerFields.ts'
 import { useProviders } from './useProviders.ts'
+import { useRefreshNotes } from './useRefreshNotes.ts'
 
 interface AccountFirstProps {
   provider: ProviderSummary | undefined
@@ -37,6 +38,9 @@ function Account({ provider, children }: AccountFirstProps & { provider: Provide
   // Whoever has just signed in wants to begin.
   const [isNew] = useState(!provider.hasApiKey)
   const hasModels = options.some(({ providerId }) => providerId === id)
+  // They are read as soon as the person has signed in.
+  const { notes, runDiscover } = useRefreshNotes()
+  const missesModels = account?.connected && !hasModels && notes[id]?.isError
   const signOut = async () => {
     await upsert({ id, type, name, apiKey: '' })
     await accountOf(id).reload()
@@ -66,6 +70,7 @@ function Account({ provider, children }: AccountFirstProps & { provider: Provide
             </Button>
           </Step>
         )}
+        {missesModels && <InlineError onRetry={() => void runDiscover(id)}>{notes[id]?.text}</InlineError>}
       </SectionCard>
       {(account?.connected || hasModels) && (
         // What a test has found counts no longer once the person has signed out.

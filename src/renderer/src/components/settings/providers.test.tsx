@@ -331,3 +331,15 @@ test('one provider opens by itself, and a name that nobody chose follows the lan
   await user.click(screen.getByRole('button', { name: 'Proveedores' }))
   expect(await screen.findByRole('button', { name: /^Servidor compatible con OpenAI/ })).toBeTruthy()
 })
+
+test('who has signed in to a plan hears why it has no models', async () => {
+  const store = startProviderService()
+  const { id } = await store.upsertProvider({ type: 'openai-codex-oauth', name: 'ChatGPT' })
+  const expires = Date.now() + 60 * 60_000
+  await store.changeSignIn(id, () => ({ access: 'key', refresh: 'next', expires, email: 'ada@example.com' }))
+  openSettings(id)
+  await screen.findByText('Signed in as ada@example.com')
+  const error = 'Your plan has no models.'
+  bridge.play({ kind: 'provider-models-updated', payload: { ok: false, providerId: id, error } })
+  expect((await screen.findByRole('alert')).textContent).toContain(error)
+})
