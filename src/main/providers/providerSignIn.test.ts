@@ -142,12 +142,13 @@ test('who signs into another account while the old one is refreshed does not get
 })
 
 test('who can no longer read the stored sign-in signs in anew', async () => {
-  const { secrets, signIn, getAccount } = await openSubscription()
+  const { secrets, signIn, getAccount, resolveKey } = await openSubscription()
   await signIn()
   const reading = vi.spyOn(secrets, 'get').mockImplementation(() => {
     throw new Error('The keychain has another key.')
   })
-  await expect(getAccount()).rejects.toThrow('The keychain has another key.')
+  await expect(getAccount()).rejects.toThrow('The sign-in to "ChatGPT" cannot be read')
+  await expect(resolveKey()).rejects.toMatchObject({ status: 401 })
   const { set } = secrets
   vi.spyOn(secrets, 'set').mockImplementation((...secret) => {
     reading.mockRestore()

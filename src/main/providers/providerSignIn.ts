@@ -11,6 +11,7 @@ import {
 import { localizedError } from '@loomdesk/ipc'
 import type { DeviceSignIn, ProviderAccount, SignInProblem } from '@loomdesk/ipc/areas/provider'
 import { explainOutage } from './explainOutage.ts'
+import type { ProviderRecord } from './providerRecord.ts'
 import type { ProviderStore } from './providerStore.ts'
 
 /** By this name the interface knows that another code is needed. */
@@ -49,8 +50,7 @@ export class ProviderSignIn {
 
   /** As whom the person is signed in. */
   getAccount(id: string): ProviderAccount {
-    this.#requireSubscription(id)
-    return this.#needs.providers.subscriptions.getAccount(id)
+    return this.#needs.providers.subscriptions.getAccount(this.#requireSubscription(id))
   }
 
   /** Resolves when the person has signed in in the browser. */
@@ -149,9 +149,10 @@ export class ProviderSignIn {
     return { connected: true, email: credentials.email }
   }
 
-  #requireSubscription(id: string): void {
-    const { authMode, name } = this.#needs.providers.requireRecord(id)
-    if (authMode !== 'oauth-native') throw new Error(`Nobody signs in to the provider "${name}".`)
+  #requireSubscription(id: string): ProviderRecord {
+    const record = this.#needs.providers.requireRecord(id)
+    if (record.authMode !== 'oauth-native') throw new Error(`Nobody signs in to the provider "${record.name}".`)
+    return record
   }
 }
 

@@ -58,6 +58,7 @@ export class SubscriptionKeys {
   /** Another one than the service has just refused. Fails with a `SignInRequiredError` when only the person can help. */
   async resolve(provider: Subscription, refusedKey?: string): Promise<string> {
     const { id, name } = provider
+    this.#readSignIn(provider)
     try {
       const request = { providerId: engineIdForRecord(provider), storageId: id, refusedKey }
       const key = await this.#manager.resolveProviderApiKey(request)
@@ -72,9 +73,19 @@ export class SubscriptionKeys {
     throw new SignInRequiredError(message, 'missing', provider)
   }
 
-  getAccount(id: string): ProviderAccount {
-    const { email, refresh } = this.#needs.getSignIn(id) ?? {}
-    return { connected: refresh !== undefined && this.#ended.get(id) !== refresh, email }
+  getAccount(provider: Subscription): ProviderAccount {
+    const { email, refresh } = this.#readSignIn(provider) ?? {}
+    return { connected: refresh !== undefined && this.#ended.get(provider.id) !== refresh, email }
+  }
+
+  /** Whoever has brought the data from another computer cannot read what is stored there, and signs in anew. */
+  #readSignIn(provider: Subscription): OAuthCredentials | undefined {
+    try {
+      return this.#needs.getSignIn(provider.id)
+    } catch (error) {
+      const message = `The sign-in to "${provider.name}" cannot be read — sign in again.`
+      throw new SignInRequiredError(message, 'unreadable', provider, { cause: error })
+    }
   }
 
   /** A program that ends in the middle of a refresh has spent a token and stored no other. */

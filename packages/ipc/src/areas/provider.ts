@@ -321,6 +321,7 @@ export type SignInProblem =
   | 'replaced'
   | 'timed-out'
   | 'unreachable'
+  | 'unreadable'
   | 'unusable-answer'
 
 const reading = { permission: LOCAL, remote: 'providers:read' } as const

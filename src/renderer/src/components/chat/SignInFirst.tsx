@@ -1,6 +1,8 @@
 import { useEffect, type ReactNode } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
+import { isRemoteClient } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
+import { providerList } from '../providers/index.ts'
 import { SignInSteps } from '../providers/SignInSteps.tsx'
 import { accountOf } from '../providers/signIns.ts'
 
@@ -32,8 +34,11 @@ function WaitingMessage({ providerId, onSignedIn, children }: SignInFirstProps &
     // It may have been read before the sign-in ended.
     void account.reload()
   }, [account])
-  // Nobody signs in to a provider that is gone.
-  if (value?.connected !== false || error !== null) return children
+  const isThere = useStore(providerList).value?.some(({ id }) => id === providerId)
+  // People sign in on the computer whose browser is at hand.
+  const canSignIn = isThere && !isRemoteClient
+  // One that cannot be read is as good as none.
+  if (!canSignIn || (value?.connected !== false && error === null)) return children
   return (
     <>
       <p className="text-secondary text-pretty text-muted">{t('signIn.messageWaits')}</p>

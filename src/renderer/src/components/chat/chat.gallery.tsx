@@ -76,6 +76,16 @@ export default {
       if (!sample) throw new Error(`There is no session "${sessionId}"`)
       return sample
     },
+    'provider:list': [
+      {
+        id: 'plan',
+        type: 'openai-codex-oauth',
+        name: 'ChatGPT',
+        authMode: 'oauth-native',
+        alias: 'chat1',
+        hasApiKey: true,
+      },
+    ],
     'provider:oauthStatus': { connected: false },
   },
 } satisfies Gallery

@@ -32,6 +32,7 @@ const en = {
     replaced: 'A later sign-in has taken the place of this one.',
     'timed-out': 'The browser has not come back. Try again.',
     unreachable: 'The service does not answer. Check your connection to the internet.',
+    unreadable: 'Your sign-in with “{{name}}” cannot be read on this computer. Sign in again.',
     'unusable-answer': 'The browser has come back without a sign-in. Try again.',
   } satisfies Record<SignInProblem, string>,
 }
@@ -70,6 +71,7 @@ const es: SignInTexts = {
     replaced: 'Otro inicio de sesión posterior ha ocupado el lugar de este.',
     'timed-out': 'El navegador no ha vuelto. Inténtalo de nuevo.',
     unreachable: 'El servicio no responde. Revisa tu conexión a internet.',
+    unreadable: 'Tu sesión con «{{name}}» no se puede leer en este equipo. Vuelve a iniciarla.',
     'unusable-answer': 'El navegador ha vuelto sin iniciar sesión. Inténtalo de nuevo.',
   },
 }

@@ -26,7 +26,7 @@ export function describeAccount({ connected, email }: ProviderAccount): string {
 /** The provider to which the person has to sign in before a request that has failed can be made again. */
 export function findWantedSignIn(failure: string): string | undefined {
   const { key, params } = parseLocalizedError(failure) ?? {}
-  const problems: readonly SignInProblem[] = ['ended', 'missing']
+  const problems: readonly SignInProblem[] = ['ended', 'missing', 'unreadable']
   const isWanted = problems.some((problem) => key === `signInProblem.${problem}`)
   return isWanted && typeof params?.providerId === 'string' ? params.providerId : undefined
 }
