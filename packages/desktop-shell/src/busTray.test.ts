@@ -47,9 +47,13 @@ test('a notification tells when it is pressed, and the icon when no panel or no 
   const { desktop, tray, told, tell } = await openTray(20)
   desktop.openPanel()
   await desktop.seeIcon()
-  await tray.notify({ title: 'Approval required', body: 'A session waits.', onClick: tell('pressed') })
+  const shown = desktop.seeNotification()
+  await Promise.all([
+    tray.notify({ title: 'Approval required', body: 'A session waits.', onClick: tell('pressed') }),
+    // A busy application reads the press together with the notification's number.
+    shown.then((notification) => desktop.press(notification)),
+  ])
   expect(desktop.notifications).toMatchObject([{ title: 'Approval required' }])
-  desktop.press(desktop.notifications[0]!)
   await expect.poll(() => told).toEqual(['pressed'])
 
   desktop.closePanel()

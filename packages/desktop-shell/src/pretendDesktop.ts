@@ -52,6 +52,7 @@ export class PretendDesktop {
   #serial = 0
   #hasPanel = false
   #icon = Promise.withResolvers<void>()
+  #notification = Promise.withResolvers<Notification>()
 
   static async start(folder: string): Promise<PretendDesktop> {
     const desktop = new PretendDesktop(join(folder, 'bus'))
@@ -94,6 +95,11 @@ export class PretendDesktop {
     await this.#call(MENU, 'Event', 'isvu', item!.id, 'clicked', ['i', 0], 0)
   }
 
+  /** Resolves as soon as the program has been answered, which may not have read that yet. */
+  seeNotification(): Promise<Notification> {
+    return this.#notification.promise
+  }
+
   press({ id }: Notification): void {
     this.#signal(NOTIFICATIONS, 'ActionInvoked', 'us', id, 'default')
   }
@@ -116,9 +122,11 @@ export class PretendDesktop {
       this.#icon.resolve()
     },
     Notify: (_: string, __: number, ___: string, title: string, body: string) => {
-      const id = this.notifications.length + 1
-      this.notifications.push({ id, title, body })
-      return ['u', id]
+      const notification = { id: this.notifications.length + 1, title, body }
+      this.notifications.push(notification)
+      this.#notification.resolve(notification)
+      this.#notification = Promise.withResolvers()
+      return ['u', notification.id]
     },
   }
 

@@ -135,8 +135,11 @@ export class SessionBus {
 
   #receive(message: Message): void {
     const { type, body = [] } = message
-    if (type === SIGNAL) this.#listeners.get(`${message.interface}.${message.member}`)?.(...(body as never[]))
-    else if (type === ANSWER) this.#calls.get(message.replySerial!)?.resolve(body)
+    if (type === SIGNAL) {
+      const listener = this.#listeners.get(`${message.interface}.${message.member}`)
+      // It may be about an answer that came just before, which whoever waits for it has not seen yet.
+      setImmediate(() => listener?.(...(body as never[])))
+    } else if (type === ANSWER) this.#calls.get(message.replySerial!)?.resolve(body)
     else if (type === FAILURE) {
       this.#calls.get(message.replySerial!)?.reject(new Error(`${message.errorName}: ${body.join(' ')}`))
     } else if (type === CALL) this.#answer(message)
