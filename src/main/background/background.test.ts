@@ -17,18 +17,19 @@ async function openPresence(keepRunningOnClose = true) {
     hasPanel: true,
     hasScreen: true,
     isWindowOpen: false,
-    icons: 0,
+    /** Each icon in the panel has the number of its request. */
+    icons: new Set<number>(),
     notices: [] as string[],
     sent: [] as unknown[],
   }
   let options: TrayOptions | undefined
-  const tray: Tray = {
+  let requests = 0
+  const tray: Omit<Tray, 'close'> = {
     isVisible: async () => desktop.hasPanel,
     setMenu(menu) {
       options = { ...options!, menu }
     },
     notify: async ({ title }) => void desktop.notices.push(title),
-    close() {},
   }
   const quit = vi.fn<() => void>()
   const presence = new DesktopPresence({
@@ -37,8 +38,9 @@ async function openPresence(keepRunningOnClose = true) {
       hasScreen: async () => desktop.hasScreen,
       async openTray(given) {
         options = given
-        desktop.icons++
-        return tray
+        const number = ++requests
+        desktop.icons.add(number)
+        return { ...tray, close: () => void desktop.icons.delete(number) }
       },
     },
     window: {
@@ -111,8 +113,9 @@ test('when the icon is lost, the window comes back; where there is no screen any
 
   const loggedInAgain = await openPresence()
   loggedInAgain.desktop.hasPanel = false
-  await loggedInAgain.presence.receiveLaunch([])
-  expect(loggedInAgain.desktop).toMatchObject({ isWindowOpen: true, icons: 2 })
+  await Promise.all([loggedInAgain.presence.receiveLaunch([]), loggedInAgain.presence.receiveLaunch([])])
+  await loggedInAgain.presence.start()
+  expect(loggedInAgain.desktop).toMatchObject({ isWindowOpen: true, icons: new Set([2]) })
 
   const next = await openPresence()
   next.desktop.hasScreen = false

@@ -21,6 +21,7 @@ interface Needs extends Pick<ServiceBase, 'config' | 'log' | 'onEvent'> {
 export class DesktopPresence {
   readonly #needs: Needs
   #tray: Tray | undefined
+  #starting: Promise<void> | undefined
   #link: SessionLink | undefined
   /** The notices that the person has got since the window has closed. */
   readonly #told = new Set<string>()
@@ -34,9 +35,16 @@ export class DesktopPresence {
     })
   }
 
-  /** Shows the icon. Without it, the application ends with its window. */
-  async start(): Promise<void> {
+  /** Shows the icon, unless the person sees it already. Without it, the application ends with its window. */
+  start(): Promise<void> {
+    // Two launches may come at once, such as those of a double click.
+    this.#starting ??= this.#showIcon().finally(() => (this.#starting = undefined))
+    return this.#starting
+  }
+
+  async #showIcon(): Promise<void> {
     const { icon, log, shell } = this.#needs
+    if (await this.#tray?.isVisible()) return
     this.dispose()
     try {
       if (icon === undefined) throw new Error('The icon of the application is missing.')
@@ -88,7 +96,7 @@ export class DesktopPresence {
       throw error
     }
     // After another login, there is another panel.
-    if (!(await this.#tray?.isVisible())) void this.start()
+    void this.start()
   }
 
   /** Takes the link among the arguments of a launch. The page gets it as soon as it can show a session. */
