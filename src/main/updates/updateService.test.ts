@@ -55,6 +55,14 @@ test('a version that has been downloaded is counted once, and waits for the rest
   expect([...new Set(states)]).toEqual(['checking', 'idle', 'available', 'downloading', 'downloaded'])
 })
 
+test('a check tells that the new version cannot be installed here', async () => {
+  const service = openService({ offers: ['1.1.0'] })
+  service.failDownload(new Error('LoomDesk may not write there.'))
+  const failure = { state: 'error', error: 'LoomDesk may not write there.' }
+  expect(await service.check()).toMatchObject(failure)
+  expect(service.status()).toMatchObject(failure)
+})
+
 test('a version that is there already needs no download, and one that did not start is not offered again', async () => {
   const service = openService({ offers: ['1.1.0', '1.2.0'], there: ['1.1.0'], failedVersion: '1.2.0' })
   expect(await service.check()).toMatchObject({ state: 'downloaded', latest: '1.1.0' })
@@ -112,5 +120,5 @@ function openService({ feed = feedUrl, offers = [], there = [], failedVersion }:
     countUpdate: async (version) => void counted.push(version),
     quitInto: async (version) => void installed.push(version),
   })
-  return { ...service, base, counted, installed, finishDownload: download.resolve }
+  return { ...service, base, counted, installed, finishDownload: download.resolve, failDownload: download.reject }
 }

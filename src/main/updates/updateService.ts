@@ -38,7 +38,7 @@ export function createUpdateService(needs: Needs): Updater {
   const { currentVersion, autoUpdater, failedVersion, config, broadcast, log, countUpdate, quitInto } = needs
   const unsupported = unsupportedUpdater(currentVersion)
   let status = failedVersion === undefined ? readFeed() : describeFailure(notStarted(failedVersion), readFeed())
-  let checking: Promise<UpdateStatus> | undefined
+  let checking: Promise<void> | undefined
   let installing: Promise<void> | undefined
 
   function readFeed(): UpdateStatus {
@@ -50,29 +50,33 @@ export function createUpdateService(needs: Needs): Updater {
     }
   }
 
-  function change(next: UpdateStatus): UpdateStatus {
+  function change(next: UpdateStatus): void {
     status = next
     broadcast({ kind: 'update-status', payload: next })
-    return next
   }
 
-  async function look(): Promise<UpdateStatus> {
+  async function look(): Promise<void> {
     const feed = readFeed()
     // A version that waits for its restart goes on waiting, whatever becomes of the next one.
     const ready = status.state === 'downloaded' ? status : undefined
-    if (feed.state !== 'idle') return change(ready ?? feed)
+    if (feed.state !== 'idle') {
+      change(ready ?? feed)
+      return
+    }
     try {
       if (!ready) change({ ...feed, state: 'checking' })
       const offer = await autoUpdater.findRelease(feed.feedUrl)
       const { version } = offer
-      if (!isNewerDesktopVersion(ready?.latest ?? currentVersion, version)) return change(ready ?? feed)
+      if (!isNewerDesktopVersion(ready?.latest ?? currentVersion, version)) {
+        change(ready ?? feed)
+        return
+      }
       if (version === failedVersion) throw notStarted(version)
       const found = { ...feed, latest: version, updateAvailable: true }
       change({ ...found, state: 'available' })
       void bring(offer, found, ready)
-      return status
     } catch (error) {
-      return fail(error, feed, ready)
+      fail(error, feed, ready)
     }
   }
 
@@ -91,16 +95,19 @@ export function createUpdateService(needs: Needs): Updater {
     }
   }
 
-  function fail(error: unknown, found: UpdateStatus, ready: UpdateStatus | undefined): UpdateStatus {
+  function fail(error: unknown, found: UpdateStatus, ready: UpdateStatus | undefined): void {
     log.warn({ err: error }, 'The application could not be updated')
-    return change(ready ?? describeFailure(error, found))
+    change(ready ?? describeFailure(error, found))
   }
 
   return {
     status: () => status,
     async check() {
-      if (status.state === 'available' || status.state === 'downloading') return status
-      return (checking ??= look().finally(() => (checking = undefined)))
+      if (status.state !== 'available' && status.state !== 'downloading') {
+        await (checking ??= look().finally(() => (checking = undefined)))
+      }
+      // It may be beyond what the check has found: a download can fail at once.
+      return status
     },
     async installNow() {
       const { state, latest } = status
