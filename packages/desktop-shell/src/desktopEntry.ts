@@ -8,7 +8,13 @@ export function formatDesktopEntry(fields: Record<string, string>): string {
 
 /** A program with its arguments, for the field "Exec". */
 export function quoteCommand(command: readonly string[]): string {
-  const quoted = command.map((word) => `"${word.replaceAll(/["`$\\]/g, String.raw`\$&`).replaceAll('%', '%%')}"`)
-  // GNOME looks for the first word before it resolves the percent signs in it.
-  return ['env', ...quoted].join(' ')
+  const words = command.map(quoteWord).join(' ')
+  // GNOME looks for the program before it resolves the percent signs in its path.
+  return command[0]?.includes('%') ? `env ${words}` : words
+}
+
+/** Where there is no GNOME or KDE, `xdg-open` opens links, and takes quotation marks for a part of the path. */
+function quoteWord(word: string): string {
+  if (/^[\p{L}\p{N}_@+=:,./-]+$/u.test(word)) return word
+  return `"${word.replaceAll(/["`$\\]/g, String.raw`\$&`).replaceAll('%', '%%')}"`
 }

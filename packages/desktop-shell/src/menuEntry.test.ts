@@ -9,11 +9,19 @@ const canOpenLinks = [spawnSync('gio', ['version']), spawnSync('xdg-mime', ['--h
   ({ status }) => status === 0,
 )
 
-test.skipIf(!canOpenLinks)(
-  'a link starts the application from wherever it lies, until the person gives it to another program',
-  async () => {
-    const folder = join(useFolder(), 'año 5% "x" $HOME `id` \\n')
+test.skipIf(!canOpenLinks).each([
+  ['gio open', 'año 5% "x" $HOME `id` \\n'],
+  // As browsers do it under a window manager alone.
+  ['xdg-open', 'a=b'],
+])(
+  'a link starts the application with "%s", until the person gives it to another program',
+  async (opener, name) => {
+    const folder = join(useFolder(), name)
     mkdirSync(folder)
+    vi.stubEnv('XDG_CURRENT_DESKTOP', '')
+    vi.stubEnv('DISPLAY', ':0')
+    // It would open what nobody takes.
+    vi.stubEnv('BROWSER', 'true')
     vi.stubEnv('XDG_CONFIG_HOME', join(folder, 'config'))
     vi.stubEnv('XDG_DATA_HOME', join(folder, 'data'))
     onTestFinished(() => void vi.unstubAllEnvs())
@@ -23,7 +31,8 @@ test.skipIf(!canOpenLinks)(
     await enterMenu({ launcher, folder, icon: join(folder, 'icon.png') })
 
     const link = 'loomdesk://session/a%20b?revision=1'
-    spawnSync('gio', ['open', link])
+    const [program = '', ...parameters] = opener.split(' ')
+    spawnSync(program, [...parameters, link])
     const opened = join(folder, 'opened')
     await expect.poll(() => existsSync(opened) && readFileSync(opened, 'utf8')).toBe(link)
 
