@@ -14,6 +14,8 @@ export interface Setting<Key extends string = string, Value = unknown> extends S
   readonly schema: z.ZodType<Value>
   /** Holds while nobody has chosen, and in place of a stored value that the schema refuses. */
   readonly default: Value
+  /** What such a stored value, which somebody may have typed, holds instead of the default. */
+  mend?(stored: unknown): Value | undefined
 }
 
 interface SettingTraits {
@@ -38,7 +40,11 @@ interface SettingTraits {
  */
 export function setting<Key extends string, Schema extends z.ZodType>(
   key: Key,
-  declaration: { schema: Schema; default: z.output<Schema> } & Partial<SettingTraits>,
+  declaration: Partial<SettingTraits> & {
+    schema: Schema
+    default: z.output<Schema>
+    mend?(stored: unknown): z.output<Schema> | undefined
+  },
 ): Setting<Key, z.output<Schema>>
 /** Without a default it has no value until somebody chooses one. */
 export function setting<Key extends string, Schema extends z.ZodType>(

@@ -32,14 +32,14 @@ test('a setting holds its default, then what was chosen, and unknown settings st
   expect(config.get(rules)).toEqual([])
 })
 
-test('what the schema refuses is neither stored nor read', async () => {
+test('what the schema refuses is not stored, and what somebody has typed counts as far as it can', async () => {
   await config.set(uiZoom, 1.234)
   await expect(config.set(uiZoom, 99)).rejects.toThrow('expected a number between 0.75 and 1.5')
   await expect(config.set(rules, 'rm' as never)).rejects.toThrow('The setting "rules" cannot have this value.')
   expect(stored()).toEqual({ __loomdeskConfigVersion: 2, 'ui.zoom': 1.23 })
 
   writeFileSync(file, '{"ui.zoom":99,"support.safeMode":{"enabled":"yes","isolated":[]}}')
-  expect(config.get(uiZoom)).toBe(1)
+  expect(config.get(uiZoom)).toBe(1.5)
   expect(() => config.get(safeMode)).toThrow('support.safeMode must declare enabled and isolated')
   await config.set(safeMode, { enabled: false, isolated: [] })
   expect(config.get(safeMode)).toEqual({ enabled: false, isolated: [] })

@@ -159,7 +159,7 @@ function resolve<Value>(setting: Setting<string, Value>, config: JsonObject): Va
   if (value === undefined) return setting.default
   const { success, data, error } = check(setting, value)
   if (!success && setting.mustBeValid) throw new Error(error.issues[0]?.message, { cause: error })
-  return success ? deepFreeze(data) : setting.default
+  return success ? deepFreeze(data) : (setting.mend?.(value) ?? setting.default)
 }
 
 /** A malformed policy leaves a person their own choices, so that the application starts and can get another policy. */

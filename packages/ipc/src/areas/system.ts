@@ -67,6 +67,7 @@ const wrongZoom = `Invalid UI zoom factor: expected a number between ${UI_ZOOM.m
 export const uiZoom = setting('ui.zoom', {
   schema: z.number(wrongZoom).min(UI_ZOOM.min, wrongZoom).max(UI_ZOOM.max, wrongZoom).transform(clampUiZoom),
   default: 1,
+  mend: (stored) => (typeof stored === 'number' && Number.isFinite(stored) ? clampUiZoom(stored) : undefined),
 })
 
 /** Counts from the next start. */
