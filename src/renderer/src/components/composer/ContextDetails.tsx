@@ -1,15 +1,11 @@
-import {
-  type DiagnosticStage,
-  formatError,
-  type SystemComponent,
-  type ToolStage,
-} from '@loomdesk/engine-shared/browser'
+import type { DiagnosticStage, SystemComponent, ToolStage } from '@loomdesk/engine-shared/browser'
 import type { ChannelAnswer } from '@loomdesk/ipc'
 import { Fragment, useContext, useState } from 'react'
 import { describeProviderTool, getToolPresenter, readableToolSource } from '../../contributions/toolPresenter.ts'
 import { formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
+import { SharedReading, useStore } from '../../store/index.ts'
 import { ConversationContext } from '../chat/useSessionChat.ts'
 import { runOf } from '../sessions/index.ts'
 import { InlineError, Select, useAttempt } from '../ui/index.ts'
@@ -18,47 +14,57 @@ import { observeContextUsage } from '../usage/index.ts'
 
 type Section = ChannelAnswer<'diagnostics:context'>['sections'][number]
 
+interface ContextDetailsProps {
+  sessionId: string
+  isOpen: boolean
+  onToggle(): void
+}
+
 /** What fills the context of a session's agent, for those who want to know. */
-export function ContextDetails({ sessionId }: { sessionId: string }) {
+export function ContextDetails({ sessionId, isOpen, onToggle }: ContextDetailsProps) {
   const { t } = useTranslation()
-  const conversation = useContext(ConversationContext)
-  const [isOpen, setOpen] = useState(false)
-  const [details, setDetails] = useState<Details>()
-  const [error, setError] = useState<string>()
-  const read = async () => {
-    setError(undefined)
-    const contextUsage = observeContextUsage(runOf(sessionId).getState().contextTokens, conversation?.getState().events)
-    try {
-      const [{ sections }, { components }, { rules }] = await Promise.all([
-        invoke('diagnostics:context', { sessionId, contextUsage }),
-        invoke('diagnostics:systemDoctor', { sessionId }),
-        invoke('diagnostics:effectiveConfig', { sessionId }),
-      ])
-      setDetails({ sections, components, rules })
-    } catch (failure) {
-      setError(formatError(failure))
-    }
-  }
-  const toggle = () => {
-    setOpen(!isOpen)
-    if (!isOpen) void read()
-  }
   return (
     <>
-      <DisclosureButton isOpen={isOpen} onClick={toggle}>
+      <DisclosureButton isOpen={isOpen} onClick={onToggle}>
         {t(isOpen ? 'context.hideDetails' : 'context.showDetails')}
       </DisclosureButton>
-      {isOpen && error && <InlineError onRetry={read}>{error}</InlineError>}
-      {isOpen && details && (
+      {isOpen && <Details sessionId={sessionId} />}
+    </>
+  )
+}
+
+/** Reads anew whenever it appears. */
+function Details({ sessionId }: { sessionId: string }) {
+  const conversation = useContext(ConversationContext)
+  const [reading] = useState(
+    () =>
+      new SharedReading({
+        async read() {
+          const { contextTokens } = runOf(sessionId).getState()
+          const contextUsage = observeContextUsage(contextTokens, conversation?.getState().events)
+          const [{ sections }, { components }, { rules }] = await Promise.all([
+            invoke('diagnostics:context', { sessionId, contextUsage }),
+            invoke('diagnostics:systemDoctor', { sessionId }),
+            invoke('diagnostics:effectiveConfig', { sessionId }),
+          ])
+          return { sections, components, rules }
+        },
+      }),
+  )
+  const { value, error } = useStore(reading)
+  return (
+    <>
+      {error !== null && <InlineError onRetry={reading.reload}>{error}</InlineError>}
+      {value && (
         <div className="flex flex-col gap-3 pl-6">
           <dl className={grid}>
-            {details.sections.filter(isThere).map((section) => (
+            {value.sections.filter(isThere).map((section) => (
               <SectionRow key={section.kind} section={section} />
             ))}
           </dl>
-          <Rules rules={details.rules} />
-          <Components components={details.components} />
-          <ToolDoctor sessionId={sessionId} sections={details.sections} />
+          <Rules rules={value.rules} />
+          <Components components={value.components} />
+          <ToolDoctor sessionId={sessionId} sections={value.sections} />
         </div>
       )}
     </>
@@ -67,13 +73,7 @@ export function ContextDetails({ sessionId }: { sessionId: string }) {
 
 const grid = 'grid grid-cols-[1fr_auto] gap-x-2 gap-y-1 tabular-nums'
 
-interface Details {
-  sections: readonly Section[]
-  components: ChannelAnswer<'diagnostics:systemDoctor'>['components']
-  rules: ChannelAnswer<'diagnostics:effectiveConfig'>['rules']
-}
-
-function Rules({ rules }: Pick<Details, 'rules'>) {
+function Rules({ rules }: ChannelAnswer<'diagnostics:effectiveConfig'>) {
   const { t } = useTranslation()
   const followed = rules.filter(({ disabled, problem }) => !disabled && !problem)
   if (followed.length === 0) return null
@@ -95,7 +95,7 @@ function Rules({ rules }: Pick<Details, 'rules'>) {
 }
 
 /** What the application does not have need not be told here. */
-function Components({ components }: Pick<Details, 'components'>) {
+function Components({ components }: Pick<ChannelAnswer<'diagnostics:systemDoctor'>, 'components'>) {
   const { t } = useTranslation()
   const nameAll = (wanted: DiagnosticStage['status']) =>
     (Object.entries(components) as [SystemComponent, DiagnosticStage][])
@@ -113,7 +113,7 @@ function Components({ components }: Pick<Details, 'components'>) {
 }
 
 /** Shows how far a call of one of the agent's tools would get. */
-function ToolDoctor({ sessionId, sections }: { sessionId: string } & Pick<Details, 'sections'>) {
+function ToolDoctor({ sessionId, sections }: { sessionId: string; sections: readonly Section[] }) {
   const { t } = useTranslation()
   const [report, setReport] = useState<ChannelAnswer<'diagnostics:toolDoctor'>>()
   const { error, attempt } = useAttempt()

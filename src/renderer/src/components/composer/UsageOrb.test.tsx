@@ -115,10 +115,11 @@ test('the panel tells how full the context is, and lets people limit it to sizes
   await vi.waitFor(() => expect(overrides).toEqual([{ atlas: { low: 50_000, medium: 80_000, high: 150_000 } }]))
 })
 
-test('the details say which rules the agent follows, and how far each of its tools gets', async () => {
+test('the details say which rules the agent follows, and how far its tools get, and stay in sight', async () => {
   const pass = { status: 'pass', reasonCode: 'here' } as const
   const unknown = { status: 'unknown', reasonCode: 'not-observed' } as const
   const asked: unknown[] = []
+  let file = 'AGENTS.md'
   bridge.answer({
     'usage:overview': nothing,
     'session:readTurns': [],
@@ -142,10 +143,10 @@ test('the details say which rules the agent follows, and how far each of its too
       kind: 'system-doctor',
       components: { providers: pass, scheduler: unknown } as never,
     },
-    'diagnostics:effectiveConfig': {
+    'diagnostics:effectiveConfig': () => ({
       rules: [
         {
-          name: 'AGENTS.md',
+          name: file,
           path: '/shop/AGENTS.md',
           ofProject: true,
           disabled: false,
@@ -153,7 +154,7 @@ test('the details say which rules the agent follows, and how far each of its too
           precedence: 0,
         },
       ],
-    },
+    }),
     'diagnostics:toolDoctor'(request) {
       asked.push(request)
       return { kind: 'tool-doctor', toolName: 'read_files', stages: { routing: pass, bridge: unknown } as never }
@@ -168,4 +169,10 @@ test('the details say which rules the agent follows, and how far each of its too
   await screen.findByText('The agent knows it')
   expect(asked).toMatchObject([{ toolName: 'read_files', presenter: { toolName: 'read_files' } }])
   screen.getByText('not known')
+
+  await userEvent.keyboard('{Escape}')
+  file = 'CLAUDE.md'
+  await userEvent.click(screen.getByRole('button', { name: 'Usage' }))
+  await screen.findByText('CLAUDE.md')
+  expect(screen.queryByText('The agent knows it')).toBeNull()
 })

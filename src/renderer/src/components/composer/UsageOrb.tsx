@@ -22,6 +22,7 @@ function AccountOrb({ settings }: { settings: ComposerSettings }) {
   const overview = accountId === providerId ? value : undefined
   const percent = overview?.maxUsedPercent
   const [isOpen, setOpen] = useState(false)
+  const [showsDetails, setShowsDetails] = useState(false)
   const [isCustomizing, setCustomizing] = useState(false)
   const label = percent === undefined ? t('usage.open') : t('usage.openAt', { percent: Math.round(percent) })
   return (
@@ -50,6 +51,7 @@ function AccountOrb({ settings }: { settings: ComposerSettings }) {
           <UsagePanel
             limits={overview?.limits[0]}
             settings={settings}
+            details={{ isOpen: showsDetails, onToggle: () => setShowsDetails(!showsDetails) }}
             onCustomizeTiers={() => {
               setOpen(false)
               setCustomizing(true)

@@ -1,5 +1,5 @@
 import type { LimitEntry } from '@loomdesk/ipc/areas/usage'
-import { useEffect, useEffectEvent, useMemo, useState, type ReactNode } from 'react'
+import { type ComponentProps, type ReactNode, useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { formatTokens, formatUsd, readNumber, writeNumber } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
@@ -12,11 +12,12 @@ import { ContextUse } from './ContextUse.tsx'
 interface UsagePanelProps {
   limits: LimitEntry | undefined
   settings: ComposerSettings
+  details: Omit<ComponentProps<typeof ContextDetails>, 'sessionId'>
   onCustomizeTiers(): void
 }
 
 /** What the account of the next turn has left, and what the session has taken. */
-export function UsagePanel({ limits, settings, onCustomizeTiers }: UsagePanelProps) {
+export function UsagePanel({ limits, settings, details, onCustomizeTiers }: UsagePanelProps) {
   const { t } = useTranslation()
   return (
     <>
@@ -27,7 +28,7 @@ export function UsagePanel({ limits, settings, onCustomizeTiers }: UsagePanelPro
       )}
       <Block title={t('context.title')}>
         <ContextUse settings={settings} onCustomize={onCustomizeTiers} />
-        {settings.sessionId !== undefined && <ContextDetails sessionId={settings.sessionId} />}
+        {settings.sessionId !== undefined && <ContextDetails sessionId={settings.sessionId} {...details} />}
       </Block>
       {settings.sessionId !== undefined && (
         <Block title={t('usage.session')}>
