@@ -27,7 +27,7 @@ export const SystemCapabilities = z.object({
 })
 export type SystemCapabilities = z.infer<typeof SystemCapabilities>
 
-/** What can be kept out of new sessions while something goes wrong. */
+/** What can be kept away from agents while something goes wrong. */
 export const SAFE_MODE_COMPONENTS = ['project', 'plugins'] as const
 
 const undeclaredSafeMode = 'support.safeMode must declare enabled and isolated'
@@ -51,7 +51,7 @@ const SafeModeState = z
   )
 export type SafeModeState = z.infer<typeof SafeModeState>
 
-/** Which contributions stay out of new sessions. */
+/** Which contributions reach no agent. */
 export const safeMode = setting('support.safeMode', {
   schema: SafeModeState,
   default: { enabled: false, isolated: [] },
@@ -143,7 +143,7 @@ export const systemChannels = {
     { permission: LOCAL, remote: 'diagnostics:read' },
     z.undefined(),
   ).answers<SafeModeState>(),
-  /** Counts for sessions that start afterwards. Answers what is stored. */
+  /** Counts from the next turn of each session on. Answers what is stored. */
   'system:safeModeSet': channel(inWindow, SafeModeState).answers<SafeModeState>(),
   /** Looks at what the application needs, and changes nothing. */
   'system:doctor': channel({ permission: LOCAL, remote: 'diagnostics:read' }, z.undefined()).answers<DoctorCheck[]>(),

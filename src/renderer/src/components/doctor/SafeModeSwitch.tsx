@@ -5,7 +5,7 @@ import { SettingRow } from '../ui/SettingRow.tsx'
 import { Button, Icon, InlineError, Switch, useAttempt } from '../ui/index.ts'
 import { safeMode, setSafeMode } from './doctorReadings.ts'
 
-/** Keeps what projects and plug-ins bring out of new sessions, to find out whether that is what goes wrong. */
+/** Keeps rules, hooks and plug-ins away from agents, to find out whether these are what goes wrong. */
 export function SafeModeSwitch() {
   const { t } = useTranslation()
   const { value, error: damage } = useStore(safeMode)

@@ -17,5 +17,11 @@ contribute('doctor', {
       windowOnly: true,
       Card: lazyPiece(async () => (await import('./DoctorSection.tsx')).DoctorSection),
     },
+    {
+      section: 'instructions',
+      order: -1,
+      windowOnly: true,
+      Card: lazyPiece(async () => (await import('./SafeModeNotice.tsx')).SafeModeNotice),
+    },
   ],
 })

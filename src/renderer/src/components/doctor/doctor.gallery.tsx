@@ -1,6 +1,7 @@
 import type { DoctorCheck } from '@loomdesk/ipc/areas/system'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { DoctorSection } from './DoctorSection.tsx'
+import { SafeModeNotice } from './SafeModeNotice.tsx'
 
 const checks: DoctorCheck[] = [
   { id: 'git', state: 'error', detail: 'spawn git ENOENT ⟦i18n:git.notInstalled⟧', action: 'installGit' },
@@ -17,7 +18,7 @@ const checks: DoctorCheck[] = [
 
 export default {
   title: 'Set-up',
-  examples: { Problems: <DoctorSection /> },
+  examples: { Problems: <DoctorSection />, 'Above the instructions': <SafeModeNotice /> },
   answers: {
     'system:doctor': checks,
     'system:safeModeGet': { enabled: true, isolated: ['project', 'plugins'] },

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { WorkbenchContext } from '../../contributions/workbench.ts'
 import { DoctorSection } from './DoctorSection.tsx'
+import { SafeModeNotice } from './SafeModeNotice.tsx'
 
 test('what is wrong stands first, each with its cure, and goes once it is cured', async () => {
   const user = userEvent.setup()
@@ -65,14 +66,19 @@ test('safe mode keeps all out until the person lets something in, and its switch
   render(
     <WorkbenchContext value={{} as never}>
       <DoctorSection />
+      <SafeModeNotice />
     </WorkbenchContext>,
   )
   // Whatever another test has read before.
   window.dispatchEvent(new Event('focus'))
+  const explanation = /they are all listed here again/
+  await screen.findByText(explanation)
   await user.click(await findSafeMode(true))
   await user.click(await findSafeMode(false))
+  await screen.findByText(explanation)
   await user.click(await screen.findByRole('button', { name: 'Project: isolated' }))
   await vi.waitFor(() => expect(screen.queryByRole('button', { name: 'Project: isolated' })).toBeNull())
+  expect(screen.queryByText(explanation)).toBeNull()
   expect(sent).toEqual([
     { enabled: false, isolated: [] },
     { enabled: true, isolated: ['project', 'plugins'] },

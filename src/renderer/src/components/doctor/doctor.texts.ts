@@ -40,12 +40,15 @@ const en = {
     withWindow: 'With its window',
     withoutWindow: 'Without a window',
     safeModeHint:
-      'New sessions start without the rules, skills, commands and hooks of projects, and without plug-ins. It shows whether these cause a problem.',
+      'Agents work without rules, skills, commands and hooks, yours as well as those of projects, and without plug-ins. It shows whether these cause a problem.',
+    safeModeNotice:
+      'Safe mode keeps rules, skills, commands and hooks away from agents. Once it is off, they are all listed here again.',
     isolated: { project: 'Project: isolated', plugins: 'Plug-ins: isolated' },
     letIn: 'Let it in again',
     safeModeOn: 'On',
     safeModeOff: 'Off',
-    safeModeDamaged: 'Its setting is damaged. Until it is written anew, agents get nothing that a project brings.',
+    safeModeDamaged:
+      'Its setting is damaged. Until it is written anew, agents work without rules, skills, commands and hooks.',
   },
 }
 
@@ -93,13 +96,15 @@ const es: typeof en = {
     withWindow: 'Con su ventana',
     withoutWindow: 'Sin ventana',
     safeModeHint:
-      'Las sesiones nuevas empiezan sin las reglas, habilidades, comandos y hooks de los proyectos, y sin complementos. Así se ve si son la causa de un problema.',
+      'Los agentes trabajan sin reglas, habilidades, comandos ni hooks, ni tuyos ni de los proyectos, y sin complementos. Así se ve si son la causa de un problema.',
+    safeModeNotice:
+      'El modo seguro impide que reglas, habilidades, comandos y hooks lleguen a los agentes. Cuando se desactive, volverán a aparecer todos aquí.',
     isolated: { project: 'Proyecto: aislado', plugins: 'Complementos: aislados' },
     letIn: 'Volver a admitirlo',
     safeModeOn: 'Activado',
     safeModeOff: 'Desactivado',
     safeModeDamaged:
-      'Su ajuste está dañado. Hasta que se escriba de nuevo, los agentes no reciben nada que traiga un proyecto.',
+      'Su ajuste está dañado. Hasta que se escriba de nuevo, los agentes trabajan sin reglas, habilidades, comandos ni hooks.',
   },
 }
 
