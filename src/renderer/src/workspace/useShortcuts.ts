@@ -22,7 +22,8 @@ export function useShortcuts(commands: readonly Command[]): void {
       if (command || browserKeys.has(shortcut)) event.preventDefault()
       command?.run()
     }
-    window.addEventListener('keydown', follow)
-    return () => window.removeEventListener('keydown', follow)
+    // Before those that listen to the window, such as the keys for the size of the interface.
+    document.addEventListener('keydown', follow)
+    return () => document.removeEventListener('keydown', follow)
   }, [])
 }

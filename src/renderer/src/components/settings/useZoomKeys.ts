@@ -36,10 +36,11 @@ export function useZoomKeys(): void {
       turned -= count * STEP_DISTANCE
       if (count !== 0) change(count)
     }
-    document.addEventListener('keydown', press)
+    // Whatever else has a use for the keys listens further down, and comes first.
+    window.addEventListener('keydown', press)
     document.addEventListener('wheel', turn, { passive: false })
     return () => {
-      document.removeEventListener('keydown', press)
+      window.removeEventListener('keydown', press)
       document.removeEventListener('wheel', turn)
     }
   }, [setZoom])
