@@ -19,6 +19,8 @@ const en = {
     deleteBoard: 'Delete flowboard',
     deleteTitle: 'Delete “{{title}}”?',
     deleteDescription: 'The board is deleted for good, with its conversation.',
+    goWithSessions_one: 'One conversation belongs to a flowboard, which is deleted as well.',
+    goWithSessions_other: '{{count}} conversations belong to flowboards, which are deleted as well.',
     versionCount_one: 'It has {{count}} saved version.',
     versionCount_other: 'It has {{count}} saved versions.',
 
@@ -184,6 +186,8 @@ const es: typeof en = {
     deleteBoard: 'Eliminar el tablero',
     deleteTitle: '¿Eliminar «{{title}}»?',
     deleteDescription: 'El tablero se elimina para siempre, con su conversación.',
+    goWithSessions_one: 'Una conversación es de un tablero, que también se elimina.',
+    goWithSessions_other: '{{count}} conversaciones son de tableros, que también se eliminan.',
     versionCount_one: 'Tiene {{count}} versión guardada.',
     versionCount_other: 'Tiene {{count}} versiones guardadas.',
 

@@ -17,7 +17,9 @@ export function DeleteStorageDialog({ chosen, onClose, onConfirm }: DeleteStorag
   const { t } = useTranslation()
   const sessionIds = chosen.map(({ sessionId }) => sessionId)
   const chosenIds = new Set(sessionIds)
-  const atWork = countAtWork(useSessions().filter(({ id }) => chosenIds.has(id)))
+  const sessions = useSessions().filter(({ id }) => chosenIds.has(id))
+  const atWork = countAtWork(sessions)
+  const boards = sessions.filter(({ role }) => role === 'flowboard').length
   const endings = useProjectEndings({ projectIds: [], sessionIds })
   return (
     <ConfirmModal
@@ -28,6 +30,7 @@ export function DeleteStorageDialog({ chosen, onClose, onConfirm }: DeleteStorag
       description={[
         t('storage.confirmHint', { size: formatBytes(sumBytes(chosen)) }),
         ...(atWork > 0 ? [t('storage.workEnds', { count: atWork })] : []),
+        ...(boards > 0 ? [t('flowboard.goWithSessions', { count: boards })] : []),
         ...endings,
       ].join(' ')}
       confirmLabel={t('storage.confirmed', { count: chosen.length })}

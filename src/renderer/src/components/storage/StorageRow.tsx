@@ -19,6 +19,7 @@ export function StorageRow({ entry, isSelected, isDisabled, onChange }: StorageR
   const time = formatDuration(durationMs)
   const facts = [
     ...(session ? [folderNameOf(session.projectPath)] : []),
+    ...(session?.role === 'flowboard' ? [t('flowboard.name')] : []),
     ...(session?.archived ? [t('storage.archived')] : []),
     ...(orphan ? [t('storage.orphan')] : []),
     ...(durationMs > 0 ? [t(truncated ? 'storage.workedLonger' : 'storage.worked', { time })] : []),

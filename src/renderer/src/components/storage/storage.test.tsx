@@ -27,7 +27,10 @@ test('of 2,000 sessions a person deletes five, and reads what became of each', a
   Object.assign(entries[2]!, { title: undefined, orphan: true })
   const asked: string[][] = []
   bridge.answer({
-    'session:list': [sessionOf('id-1', { projectPath: '/code/shop', state: 'running' })],
+    'session:list': [
+      sessionOf('id-1', { projectPath: '/code/shop', state: 'running' }),
+      sessionOf('id-3', { projectPath: '/code/shop', role: 'flowboard' }),
+    ],
     'session:storageList': () => entries,
     'session:storageDelete'({ sessionIds }) {
       asked.push(sessionIds)
@@ -50,7 +53,7 @@ test('of 2,000 sessions a person deletes five, and reads what became of each', a
   for (const box of boxes.slice(0, 5)) await user.click(box)
   await user.click(screen.getByRole('button', { name: 'Delete 5 sessions (9.8 MB)' }))
   const question = within(await screen.findByRole('dialog'))
-  question.getByText(/1 of them is still at work and stops/)
+  question.getByText(/1 of them is still at work and stops.*belongs to a flowboard, which is deleted as well/)
   expect(asked).toEqual([])
   await user.click(question.getByRole('button', { name: 'Delete 5 sessions' }))
 

@@ -30,6 +30,10 @@ export function RemoveFolderDialog({ folder, onClose }: { folder: WorkspaceFolde
   })
   const count = sessions.length
   const working = countAtWork(sessions)
+  // Those of a project that stays.
+  const boards = sessions.filter(
+    ({ role, projectId }) => role === 'flowboard' && !projects.some(({ id }) => id === projectId),
+  ).length
   const [removesCopies, setRemovesCopies] = useState(false)
   const name = arrangement.folderProperties[folder.path]?.name ?? folder.name
   return (
@@ -47,6 +51,7 @@ export function RemoveFolderDialog({ folder, onClose }: { folder: WorkspaceFolde
           {isUnread && projects.length === 0 && ` ${t('project.unreadWithFolder')}`}
           {projects.length > 0 &&
             ` ${t('project.goWithFolder', { count: projects.length, titles: projects.map(({ title }) => title).join(', ') })}`}
+          {boards > 0 && ` ${t('flowboard.goWithSessions', { count: boards })}`}
           {endings.map((sentence) => ` ${sentence}`)}
         </>
       }
