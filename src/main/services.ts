@@ -32,6 +32,7 @@ import { openMcp } from './mcp/index.ts'
 import { openMemory } from './memory/index.ts'
 import { openMonitors } from './monitors/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
+import { openNotebooks } from './notebooks/index.ts'
 import { openPlans } from './plans/index.ts'
 import { openPreview } from './preview/index.ts'
 import { openProfiles } from './profiles/index.ts'
@@ -255,6 +256,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     deliverables: openDeliverables({ ...world, artifacts: artifacts.services, documents: documents.service }),
     comments: openComments(world),
     analysis: openAnalysis(world),
+    notebooks: openNotebooks(world),
     reviews: openReviews({ ...world, plans }),
     git,
     terminal: openTerminal({ ...world, registry: sessions.ptySurfaces }),

@@ -26,6 +26,7 @@ export const HOST_EXECUTORS: ToolExecutors = {
   backgroundJobCancel: callNobody,
   backgroundJobWait: callNobody,
   backgroundJobReadLog: callNobody,
+  notebook: callNobody,
   browserNavigate: callNobody,
   browserReadPage: async () => ({ yaml: '' }),
   browserClick: callNobody,

@@ -1,4 +1,4 @@
-import { createTool, type AgentTool, type AgentToolContext } from '@loomdesk/engine-shared'
+import { createTool, isRecord, type AgentTool, type AgentToolContext } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { findFileTargets } from '../access/index.ts'
 import { readOnlyDeclaration, type DeclareTool, type ToolConfiguration } from './toolConfiguration.ts'
@@ -43,7 +43,10 @@ export function createWorkspaceLspTool(
 const notebookInputSchema = z.object({
   operation: z.enum(['read', 'update_cell', 'append_cell']),
   path: z.string().min(1).describe('The .ipynb file, relative to the workspace root.'),
-  cellIndex: z.number().optional().describe('For update_cell: the cell, counted from 0.'),
+  cellIndex: z
+    .number()
+    .optional()
+    .describe('For update_cell: the cell, counted from 0. For read: only this cell, with its pictures.'),
   cellType: z.enum(['code', 'markdown']).optional().describe('The kind of the updated or appended cell.'),
   source: z.string().optional().describe('The whole new text of the cell.'),
 })
@@ -53,9 +56,13 @@ export type NotebookExecutor = (input: NotebookInput, cwd: string, context: Agen
 
 export const declareWorkspaceNotebook: DeclareTool = (cwd) => ({
   owner: 'application',
-  effects: ['read', 'write'],
-  targets: (input) => findFileTargets(input, 'write', cwd),
+  effects: (input) => (isReading(input) ? ['read'] : ['read', 'write']),
+  targets: (input) => findFileTargets(input, isReading(input) ? 'read' : 'write', cwd),
 })
+
+function isReading(input: unknown): boolean {
+  return isRecord(input) && input.operation === 'read'
+}
 
 export function createWorkspaceNotebookTool(
   execute: NotebookExecutor,

@@ -211,6 +211,22 @@ add('approvals', [followUp], {
       },
     },
     {
+      approvalId: 'p9',
+      toolName: 'workspace_notebook',
+      input: {
+        operation: 'update_cell',
+        path: 'research/pasted-text.ipynb',
+        cellIndex: 4,
+        source: "lengths = [len(line) for line in dropped.split('\\n')]\nplot(lengths)",
+      },
+      explanation: {
+        category: 'filesystem',
+        reason: 'not_always_allowed',
+        scope: 'workspace_notebook',
+        covers: 'tool',
+      },
+    },
+    {
       approvalId: 'p3',
       toolName: 'read_files',
       input: {},

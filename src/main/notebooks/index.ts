@@ -1,0 +1,1 @@
+export { openNotebooks } from './openNotebooks.ts'
