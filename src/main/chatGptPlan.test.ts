@@ -111,3 +111,13 @@ test('the advisor hears what the conversation has used, without its tools, and o
   await invoke('session:setModel', { sessionId, ...MODEL })
   await expect(advise(MODEL)).rejects.toThrow('Advisor is not supported by provider a.')
 })
+
+test('the model of a plan can check what its agents do unasked', async () => {
+  const { base, server, invoke, sessionId, ask } = await open()
+  await invoke('config:set', { key: 'permissions.auxiliaryRiskClassifier', value: true })
+  await invoke('session:setMode', { sessionId, mode: 'auto' })
+  const edit = { call: 'apply_patch', input: { input: '*** Begin Patch\n*** Add File: a.txt\n+One\n*** End Patch' } }
+  server.play({ edit: [edit, 'Done.'], '*': ['{"verdict":"allow"}'] })
+  await ask('edit')
+  expect(readFileSync(join(base.root, 'a.txt'), 'utf8')).toBe('One\n')
+})

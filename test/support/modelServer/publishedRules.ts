@@ -30,6 +30,7 @@ export function checkPublishedRules(path: string, body: JsonObject): void {
   } else if (path.endsWith('/responses')) {
     checkFields(body, FIELDS.responses)
     checkResponses(listOf(body.input))
+    checkJsonMode(body.text, body.input)
   } else if (path === '/v1beta/generateContent') {
     checkFields(body, FIELDS.google)
     checkContents(listOf(body.contents))
@@ -38,6 +39,7 @@ export function checkPublishedRules(path: string, body: JsonObject): void {
     const isRouter = textOf(body.model).includes('/')
     checkFields(body, isRouter ? `${FIELDS.chat} ${FIELDS.router}` : FIELDS.chat)
     checkChatCompletions(listOf(body.messages))
+    checkJsonMode(body.response_format, body.messages)
   }
 }
 
@@ -106,6 +108,11 @@ function checkResponses(input: readonly JsonObject[]): void {
     const isFollowed = next !== undefined && (next.type === 'function_call' || next.role === 'assistant')
     expectThat(type !== 'reasoning' || isFollowed || next?.type === 'reasoning', 'reasoning without its following item')
   }
+}
+
+function checkJsonMode(format: unknown, messages: unknown): void {
+  const isForced = JSON.stringify(format)?.includes('"json_object"')
+  expectThat(!isForced || /json/i.test(JSON.stringify(messages)), "Messages must contain the word 'json' in some form")
 }
 
 function checkContents(contents: readonly JsonObject[]): void {

@@ -131,12 +131,14 @@ function askModel({ module, request, context, secrets }: ModelCall, reader: Answ
     providerOptions: composeAiSdkProviderOptions(request, context),
   }
   const payload = { messages, ...settings }
+  // OpenAI refuses to force JSON where no message speaks of it, and a plan gets the system prompt apart from the messages.
+  const wantsJson = request.responseFormat === 'json' && routingProviderId !== 'openai-codex'
   recordProviderRequestCapture({ stage: 'ai_sdk_prompt', request, payload, promptCache, secrets })
   return streamText({
     // Whatever is given as the prompt is checked, part by part. In a long conversation, that takes longer than all else.
     prompt: '',
     prepareStep: () => ({ messages }),
-    model: request.responseFormat === 'json' ? wrapLanguageModel({ model, middleware: jsonAnswer }) : model,
+    model: wantsJson ? wrapLanguageModel({ model, middleware: jsonAnswer }) : model,
     ...settings,
     abortSignal: request.signal ? AbortSignal.any([request.signal, connection]) : connection,
     // Whoever uses the gateway decides about further attempts.
