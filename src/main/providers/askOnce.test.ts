@@ -3,7 +3,7 @@ import { type Script, startModelServer } from '../../../test/support/modelServer
 import { askOnce } from './askOnce.ts'
 import { openTestProviders } from './testProviders.fixture.ts'
 
-async function ask(script: Script, options: { timeoutMs?: number; signal?: AbortSignal } = {}) {
+async function ask(script: Script, options: Partial<Parameters<typeof askOnce>[1]> = {}) {
   await using server = await startModelServer()
   server.play(script)
   const { providers } = openTestProviders()
@@ -31,6 +31,14 @@ test.each([
     code,
     message: expect.stringContaining(message),
   })
+})
+
+test('a server that cannot be held to JSON is asked without', async () => {
+  const message = "'response_format.type' must be 'json_schema' or 'text'"
+  const script: Script = [({ body }) => (body.response_format ? { fail: 400, message } : '{}')]
+  const { answer, request } = await ask(script, { responseFormat: 'json' })
+  expect(request?.body.response_format).toEqual({ type: 'json_object' })
+  expect(answer.text).toBe('{}')
 })
 
 test('a deleted provider cannot be asked', async () => {

@@ -42,7 +42,12 @@ export async function askOnce(providers: ProviderStore, question: Question): Pro
   const limit = AbortSignal.timeout(timeoutMs)
   const abortSignal = signal ? AbortSignal.any([signal, limit]) : limit
   try {
-    const { text, usage } = await readAnswer({ ...connection, responseFormat, thinking, abortSignal }, question)
+    const config = { ...connection, thinking, abortSignal }
+    const { text, usage } = await readAnswer({ ...config, responseFormat }, question).catch((error: unknown) => {
+      // Some servers of one's own refuse the format as such. The prompt asks for JSON as well.
+      if (responseFormat && formatError(error).includes('response_format')) return readAnswer(config, question)
+      throw error
+    })
     abortSignal.throwIfAborted()
     if (text.trim() === '') throw new Error('The model answered nothing.')
     return { text, use: describeUse(providers, question, usage ?? {}) }
