@@ -23,7 +23,7 @@ test('the model reads neither secrets nor more than it needs, and learns whom to
       apiKey: 'abc',
       nested: { password: ['x'] },
       text: `known-to-the-vault and ${'long '.repeat(10_000)}`,
-      list: Array.from({ length: 10_000 }, () => 1),
+      table: Array.from({ length: 100 }, () => Array.from({ length: 100 }, () => 'cell')),
     },
     command: `deploy --token=${'k9'.repeat(12)}`,
     riskCategory: 'write',
@@ -44,6 +44,7 @@ test('the model reads neither secrets nor more than it needs, and learns whom to
     },
   })
   expect(question.toolInput.text).toMatch(/^\[redacted sensitive value\] and long .*…\[truncated\]$/)
+  expect(question.toolInput.table.at(-1)).toBe('[nested data truncated]')
   expect(questions[0]?.length).toBeLessThan(10_000)
 })
 

@@ -6,6 +6,8 @@ const TIMEOUT_MS = 10_000
 const MAX_TEXT = 4_000
 const MAX_DEPTH = 6
 const MAX_ITEMS = 50
+/** Each of them is searched for secrets, which takes a while. */
+const MAX_VALUES = 300
 const MAX_INPUT = 16_000
 
 const SYSTEM_PROMPT =
@@ -106,6 +108,7 @@ export function sanitizeApprovalInput(
   secrets: readonly string[] = [],
 ) {
   let redactedFields = 0
+  let values = 0
   const sanitizeText = (text: string) => {
     // Beyond the cut, so that no half of a secret is left before it.
     const start = text.slice(0, 2 * MAX_TEXT)
@@ -119,8 +122,10 @@ export function sanitizeApprovalInput(
       redactedFields += 1
       return '[redacted sensitive field]'
     }
+    if (value === null || (typeof value !== 'string' && typeof value !== 'object')) return value
+    values += 1
+    if (values > MAX_VALUES) return '[nested data truncated]'
     if (typeof value === 'string') return sanitizeText(value)
-    if (typeof value !== 'object' || value === null) return value
     if (depth >= MAX_DEPTH) return '[nested data truncated]'
     if (Array.isArray(value)) return value.slice(0, MAX_ITEMS).map((item) => sanitize(item, key, depth + 1))
     const entries = Object.entries(value).slice(0, MAX_ITEMS)

@@ -8,7 +8,7 @@ const en = {
     unasked: 'What agents do unasked',
     classifier: 'Have a model check it first',
     classifierHint:
-      'When it has doubts, you are asked. Each step takes longer and costs a little more. It does not apply to “{{mode}}”.',
+      'What is clearly harmless runs, and you are asked about the rest. Each step takes longer and costs a little more. It does not apply to “{{mode}}”.',
 
     files: 'Access to files',
     outside: 'Outside the project',
@@ -69,7 +69,7 @@ const es: typeof en = {
     unasked: 'Lo que hacen los agentes sin preguntar',
     classifier: 'Un modelo lo comprueba antes',
     classifierHint:
-      'Si tiene dudas, se te pregunta. Cada paso tarda más y cuesta un poco más. No se aplica a «{{mode}}».',
+      'Lo claramente inofensivo sigue adelante y por lo demás se te pregunta. Cada paso tarda más y cuesta un poco más. No se aplica a «{{mode}}».',
 
     files: 'Acceso a los archivos',
     outside: 'Fuera del proyecto',
