@@ -1,4 +1,5 @@
-import { readdir, realpath } from 'node:fs/promises'
+import type { Dirent } from 'node:fs'
+import { readdir, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { dirname, join, parse, resolve } from 'node:path'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
@@ -7,10 +8,14 @@ import { localizedError } from '@loomdesk/ipc'
 import type { FolderListing } from '@loomdesk/ipc/areas/folder'
 import { IGNORED_NAMES } from './ignoredNames.ts'
 
-/** Lists the folders in a folder, for a person who looks for one. It must lie in one of the roots, also behind links. */
+/**
+ * Lists the folders in a folder, for a person who looks for one, or for a file with this ending. It must lie in one of the
+ * roots, also behind links.
+ */
 export async function browseFolders(
   target: string | undefined,
   allowedRoots: readonly string[],
+  fileEnding?: string,
 ): Promise<FolderListing> {
   const { requested, resolved, isRoot } = await resolveBrowsableDirectory(target, allowedRoots)
   const entries = await readdir(resolved, { withFileTypes: true }).catch((error) => refuseUnreadable(requested, error))
@@ -28,8 +33,27 @@ export async function browseFolders(
     parent: isRoot || dirname(requested) === requested ? null : dirname(requested),
     home: homedir(),
     drives: await listDrives(),
-    folders: folders.flat().toSorted((a, b) => a.name.localeCompare(b.name, undefined, { numeric: true })),
+    folders: folders.flat().toSorted(byName),
+    ...(fileEnding !== undefined && { files: await listFiles(requested, entries, fileEnding) }),
   }
+}
+
+async function listFiles(folder: string, entries: readonly Dirent[], ending: string): Promise<FolderListing['files']> {
+  const files = await Promise.all(
+    entries
+      .filter(({ name }) => !name.startsWith('.') && name.toLowerCase().endsWith(ending.toLowerCase()))
+      .map(async ({ name }) => {
+        const path = join(folder, name)
+        // It may be a link, also one that leads nowhere.
+        const found = await stat(path).catch(() => undefined)
+        return found?.isFile() ? { name, path, sizeBytes: found.size } : []
+      }),
+  )
+  return files.flat().toSorted(byName)
+}
+
+function byName(a: { name: string }, b: { name: string }): number {
+  return a.name.localeCompare(b.name, undefined, { numeric: true })
 }
 
 /** Fails for what lies in none of the roots, also behind links. */

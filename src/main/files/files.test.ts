@@ -32,6 +32,8 @@ test('a person walks through the folders of the allowed roots, and no further', 
     folders: [{ name: 'Projects', path: at('user/Projects') }],
   })
   expect((await browseFolders(at('user/Projects'), [root])).parent).toBe(root)
+  const readme = { name: 'README.md', path: at('user/Projects/README.md'), sizeBytes: 0 }
+  expect((await browseFolders(at('user/Projects'), [root], '.MD')).files).toEqual([readme])
   expect((await browseFolders(root, [dirname(base)])).parent).toBe(base)
   expect((await browseFolders(root, [root, at('user-evil')])).folders.map(({ name }) => name)).toEqual(['Projects'])
 

@@ -33,7 +33,7 @@ export function openFolders({ listSessionFolders, ...base }: Needs) {
       const path = input?.path
       // Another device than the window sees the person's home and the folders in use.
       const known = [homedir(), ...store.list().map((folder) => folder.path), ...listSessionFolders()]
-      return browseFolders(path, deviceId === LOCAL_DEVICE_ID ? [driveOf(path)] : known)
+      return browseFolders(path, deviceId === LOCAL_DEVICE_ID ? [driveOf(path)] : known, input?.fileEnding)
     },
   })
   return { store, channels }

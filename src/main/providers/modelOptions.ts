@@ -30,6 +30,8 @@ export function buildModelOptions(
       label: `${record.alias}-${nameModel(record, modelId)}`,
       defaultMode: record.defaultMode,
       hidden: hidden.has(modelId) || undefined,
+      lacksTools: lacksTools(record, modelId) || undefined,
+      remoteHost: valueFor(record.reportedModelHosts, modelId),
       reasoning: resolveModelReasoning(record, modelId),
       hasFastMode,
       ...describePriceAt(record, modelId, at),
@@ -62,6 +64,11 @@ function describePrice(record: ProviderRecord, modelId: string, at: Date): Model
   const { pricing: effective, peak, pricingChangesAt: changesAt } = describePriceAt(record, modelId, at)
   const catalog = lookupCatalogPricing(record, modelId)?.pricing
   return { catalog, declared: valueFor(record.modelPricing, modelId), effective, peak, changesAt }
+}
+
+/** Other services leave tools out of what they report, and take them all the same. */
+function lacksTools({ type, reportedModelCapabilities }: ProviderRecord, modelId: string): boolean {
+  return type === 'ollama' && valueFor(reportedModelCapabilities, modelId)?.includes('tools') === false
 }
 
 function nameModel({ modelAliases, modelDisplayNames }: ProviderRecord, modelId: string): string {

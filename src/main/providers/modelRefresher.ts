@@ -175,5 +175,6 @@ function describeReport(discovered: readonly DiscoveredModel[], modelsRefreshedA
         reasoning ?? (reasoningEfforts && { effortLevels: reasoningEfforts, canDisableThinking: false }),
     ),
     reportedModelCapabilities: collect(({ capabilities }) => capabilities),
+    reportedModelHosts: collect(({ remoteHost }) => remoteHost),
   } satisfies Partial<ProviderRecord>
 }

@@ -26,6 +26,8 @@ export interface ProviderRecord extends Omit<ProviderSummary, 'hasApiKey'> {
   modelContextWindows?: Record<string, number>
   reportedModelReasoning?: Record<string, ReasoningSupport>
   reportedModelCapabilities?: Record<string, string[]>
+  /** Of those that their server does not run itself. */
+  reportedModelHosts?: Record<string, string>
 
   // What the person said about the models. A refresh leaves it alone.
   hiddenModels?: string[]

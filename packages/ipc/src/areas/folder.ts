@@ -24,6 +24,8 @@ export interface FolderListing {
   /** The tops of the file systems. */
   drives: string[]
   folders: { name: string; path: string }[]
+  /** Only when they were asked for. */
+  files?: { name: string; path: string; sizeBytes: number }[]
 }
 
 const FolderInput = z.strictObject({ path: z.string().min(1) })
@@ -46,10 +48,10 @@ export const folderChannels = {
     { permission: LOCAL, remote: 'local-only' },
     FolderInput.extend({ worktreesPath: z.string().nullable() }),
   ).answers<Folders>(),
-  /** Begins at the person's home when no path is given. */
+  /** Begins at the person's home when no path is given. Files are listed when their ending is named, as ".gguf". */
   'folder:browse': channel(
     { permission: LOCAL, remote: 'files:read' },
-    z.strictObject({ path: z.string().optional() }).optional(),
+    z.strictObject({ path: z.string().optional(), fileEnding: z.string().startsWith('.').optional() }).optional(),
   ).answers<FolderListing>(),
 } satisfies ChannelArea<'folder'>
 

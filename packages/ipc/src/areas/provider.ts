@@ -94,6 +94,10 @@ export interface ModelOption {
   label: string
   defaultMode?: SessionMode
   hidden?: true
+  /** Its server lets no agent use it, since it knows no tools. */
+  lacksTools?: true
+  /** It does not run on its server, which passes the conversation on to here: "ollama.com". */
+  remoteHost?: string
   reasoning?: ReasoningSupport
   /** Its service can answer sooner for more. */
   hasFastMode?: true

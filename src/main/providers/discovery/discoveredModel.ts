@@ -12,6 +12,8 @@ export interface DiscoveredModel {
   reasoningEfforts?: string[]
   /** Of "text", "images" and "tools". */
   capabilities?: string[]
+  /** Where it runs, if its server only passes the conversation on. */
+  remoteHost?: string
 }
 
 export interface DiscoveryRequest {

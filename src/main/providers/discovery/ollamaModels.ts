@@ -18,6 +18,7 @@ export async function listOllamaModels(request: DiscoveryRequest): Promise<Disco
     .map((entry) => ({
       id: readId(entry.name) || readId(entry.model),
       contextLength: isRecord(entry.details) ? readTokens(entry.details.context_length) : undefined,
+      remoteHost: readRemoteHost(entry),
     }))
     .filter(({ id }) => id !== '')
   return Promise.all(
@@ -28,6 +29,12 @@ export async function listOllamaModels(request: DiscoveryRequest): Promise<Disco
       return isRecord(description) ? describeModel(model, description) : model
     }),
   )
+}
+
+/** Models of the cloud are listed like the others, and get the whole conversation there. */
+function readRemoteHost({ remote_host: address }: Readonly<Record<string, unknown>>): string | undefined {
+  if (typeof address !== 'string' || address === '') return undefined
+  return URL.parse(address)?.hostname || address
 }
 
 /** Where a server is managed. Its address is usually given with the "/v1" under which it chats. */
