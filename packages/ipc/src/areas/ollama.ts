@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { channel, LOCAL, ofSession, SessionInput, type ChannelArea } from '../contract.ts'
+import { setting, type SettingValues } from '../setting.ts'
 
 /** Where models are served. All of it comes from the server. */
 export interface OllamaStatus {
@@ -114,6 +115,18 @@ export interface ModelLoading {
   startedAt: number
 }
 
+/** Where Ollama's own library is published, for whoever has a mirror of it. */
+export const registryHost = setting('ollama.registryHost', {
+  schema: z.string().min(1),
+  default: 'registry.ollama.ai',
+})
+
+/** Where the hub of models is searched. */
+export const hubUrl = setting('ollama.hubUrl', {
+  schema: z.url({ protocol: /^https?$/ }),
+  default: 'https://huggingface.co/api/models',
+})
+
 const ServerInput = z.strictObject({ providerId: z.string().min(1) })
 const ModelInput = ServerInput.extend({ model: z.string().trim().min(1) })
 const SourceInput = z.strictObject({ id: z.string().min(1) })
@@ -201,6 +214,7 @@ declare module '../contract.ts' {
     /** Other models than before are installed or in memory. */
     'ollama-models-changed': { providerId: string }
   }
+  interface Settings extends SettingValues<typeof registryHost | typeof hubUrl> {}
   interface SessionEventPayloads {
     /** A message waits for its model, or no longer does. */
     'ollama-loading': { loading: ModelLoading | null }
