@@ -33,6 +33,7 @@ import { openMemory } from './memory/index.ts'
 import { openMonitors } from './monitors/index.ts'
 import { AccessLog, PermissionGate } from './permissions/index.ts'
 import { openNotebooks } from './notebooks/index.ts'
+import { openOllama } from './ollama/index.ts'
 import { openPlans } from './plans/index.ts'
 import { openPreview } from './preview/index.ts'
 import { openProfiles } from './profiles/index.ts'
@@ -261,6 +262,10 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     git,
     terminal: openTerminal({ ...world, registry: sessions.ptySurfaces }),
     browser,
+    ollama: openOllama({
+      ...world,
+      refreshProviderModels: (providerId) => providers.refresher.refreshProviderModels(providerId),
+    }),
     usage: openUsage(world),
     vault: openVault({ ...world, clipboard: host.clipboard, pages: browser.pages }),
     vision: openVision(world),

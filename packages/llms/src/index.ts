@@ -2,6 +2,7 @@
 export { fetchLiveProviderModels, getLiveModelsCatalog, loadModelCatalog, MODEL_CATALOG_URL } from './catalog/index.ts'
 export { deriveOpenAICodexAccountId } from './config/index.ts'
 export {
+  CONNECTION_OPTIONS,
   createGateway,
   createHandlerAsync,
   getLatestPromptCacheDiagnostic,

@@ -1,4 +1,5 @@
 import { STATUS_CODES } from 'node:http'
+import { CONNECTION_OPTIONS } from '@loomdesk/engine-llms'
 import { maskSecrets, parseJson } from '@loomdesk/engine-shared'
 
 const DEFAULT_TIMEOUT_MS = 15_000
@@ -41,11 +42,11 @@ export async function fetchJson(url: string, options: RequestOptions = {}): Prom
   const isReady = body === undefined || body instanceof FormData
   try {
     const response = await fetch(url, {
+      // The time-out alone limits how long a server may say nothing.
+      ...CONNECTION_OPTIONS,
       method,
       headers: isReady ? headers : { ...headers, 'content-type': 'application/json' },
       body: isReady ? body : JSON.stringify(body),
-      // A key is for the address that it was entered with, and must not travel on to wherever that one points.
-      redirect: 'manual',
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     })
     if (!response.ok) {

@@ -1,5 +1,8 @@
 export { resolveProviderCapabilities } from './adapterCapabilities.ts'
 export { readAuxiliaryModel } from './auxiliaryModel.ts'
+export { explainLocalFailure } from './discovery/explainFailure.ts'
+export { extractOllamaShowContextLength, ollamaRootUrl, readRemoteHost } from './discovery/ollamaModels.ts'
+export { readEntries, readId, readTokens } from './discovery/openAiModels.ts'
 export { fetchJson, HttpStatusError } from './fetchJson.ts'
 export { engineIdForRecord, getDefaultBaseUrl, isLocalEndpoint } from './modelServices.ts'
 export { openProviders } from './openProviders.ts'

@@ -28,8 +28,10 @@ export function resolveModelContext(record: ProviderRecord, modelId: string): Mo
     // The catalogue may have come to know the model after the provider has listed it. On a server of one's own, less fits
     // into it than at a service.
     (reported || isOwnServer(record) ? undefined : findCatalogModel(modelId, nameService(record))?.contextWindow)
+  const contextWindow = manual ?? known ?? reported
+  const served = valueFor(record.servedModelContextWindows, modelId)
   return {
-    contextWindow: manual ?? known ?? reported,
+    contextWindow: served === undefined ? contextWindow : Math.min(served, contextWindow ?? served),
     source: manual ? 'manual' : known ? 'registry' : reported ? 'provider' : 'unknown',
     editable: true,
     manualContextWindow: manual,

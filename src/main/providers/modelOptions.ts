@@ -27,6 +27,7 @@ export function buildModelOptions(
       alias: record.alias,
       modelId,
       contextWindow: resolveModelContext(record, modelId).contextWindow,
+      servedContextWindow: valueFor(record.servedModelContextWindows, modelId),
       label: `${record.alias}-${nameModel(record, modelId)}`,
       defaultMode: record.defaultMode,
       hidden: hidden.has(modelId) || undefined,

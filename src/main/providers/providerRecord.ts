@@ -29,6 +29,9 @@ export interface ProviderRecord extends Omit<ProviderSummary, 'hasApiKey'> {
   /** Of those that their server does not run itself. */
   reportedModelHosts?: Record<string, string>
 
+  /** What its server gives a model of its window, as it was loaded last. */
+  servedModelContextWindows?: Record<string, number>
+
   // What the person said about the models. A refresh leaves it alone.
   hiddenModels?: string[]
   modelAliases?: Record<string, string>

@@ -194,6 +194,17 @@ export class ProviderStore {
     })
   }
 
+  /** How much of a conversation the server of a model lets it read, as far as the server says it. */
+  async setServedWindow(id: string, modelId: string, tokens: number | undefined): Promise<void> {
+    if (valueFor(this.getProviderRecord(id)?.servedModelContextWindows, modelId) === tokens) return
+    await this.updateRecord(id, ({ servedModelContextWindows }) => {
+      const windows = new Map(Object.entries(servedModelContextWindows ?? {}))
+      if (tokens === undefined) windows.delete(modelId)
+      else windows.set(modelId, tokens)
+      return { servedModelContextWindows: Object.fromEntries(windows) }
+    })
+  }
+
   /** The way to a model, for sessions and single questions alike. Throws when there is no such provider. */
   connect(choice: ModelChoice): ModelConnection {
     const { providerId: id, modelId } = choice
@@ -266,7 +277,10 @@ export class ProviderStore {
   resolveContextWindow({ providerId, modelId, contextWindow }: ModelChoice): number | undefined {
     const record = this.getProviderRecord(providerId)
     const own = record && resolveModelContext(record, modelId).contextWindow
-    return [contextWindow, own, this.#config.get(modelContextWindow)].find(isWindow)
+    const chosen = [contextWindow, own, this.#config.get(modelContextWindow)].find(isWindow)
+    // Whatever anybody says of the model, its server cuts what is longer.
+    const served = valueFor(record?.servedModelContextWindows, modelId)
+    return served === undefined ? chosen : Math.min(served, chosen ?? served)
   }
 
   resolveModelReasoning(providerId: string, modelId: string): ReasoningSupport | undefined {

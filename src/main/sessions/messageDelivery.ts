@@ -96,6 +96,7 @@ export class MessageDelivery {
   /** Asks the model again after a turn that failed, before anything that waits. */
   async retry({ sessionId, withoutImages }: ChannelRequest<'session:retry'>): Promise<void> {
     const { access, activity, engine } = this.#needs
+    await this.#readyModel(sessionId)
     await access.change(sessionId, async (stopped) => {
       // Another window was faster.
       if (activity.hasTurn(sessionId)) return
@@ -134,6 +135,7 @@ export class MessageDelivery {
   /** Gives what waits in a session at rest its turns. */
   async sendWaiting(sessionId: string): Promise<void> {
     const { access, activity, engine, waiting } = this.#needs
+    await this.#readyModel(sessionId)
     await access.change(sessionId, async (stopped) => {
       await waiting.restore(sessionId)
       const [next] = engine.engine.pendingPrompts.list({ sessionId })
@@ -152,16 +154,24 @@ export class MessageDelivery {
   async #send(message: SessionMessage, watch?: Pick<TurnInput, 'onEnd' | 'signal'>): Promise<void> {
     const { sessionId } = message
     const { access, clientMessages, modules } = this.#needs
-    const deliver = () =>
-      access.read(sessionId, () =>
+    const deliver = async () => {
+      await this.#readyModel(sessionId)
+      await access.read(sessionId, () =>
         clientMessages.deliverOnce(message, () =>
           access.change(sessionId, (stopped) => this.#deliver(message, stopped, watch)),
         ),
       )
+    }
     await modules.reduceRight<() => Promise<void>>(
       (inner, module) => () => module.aroundSend?.(message, inner) ?? inner(),
       deliver,
     )()
+  }
+
+  /** The model of a running turn is at work already. */
+  async #readyModel(sessionId: string): Promise<void> {
+    const { activity, modules } = this.#needs
+    for (const module of modules) if (!activity.hasTurn(sessionId)) await module.readyModel?.(sessionId)
   }
 
   async #deliver(

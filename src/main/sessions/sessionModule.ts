@@ -35,6 +35,11 @@ export interface SessionModule {
   takeCommand?(sessionId: string, text: string): Promise<string> | undefined
   /** Runs around the delivery of a message; the first module is the outermost. */
   aroundSend?(message: SessionMessage, deliver: () => Promise<void>): Promise<void>
+  /**
+   * Gets a model ready that the session's agent is about to use, which may take minutes. Nothing is held meanwhile, so
+   * `beforeStop` has to end it, and then the message is not sent.
+   */
+  readyModel?(sessionId: string): Promise<void>
   /** Throws when the session cannot take the message. Nothing has changed by then. */
   preflight?(message: SessionMessage): void | Promise<void>
   /**

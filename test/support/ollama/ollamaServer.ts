@@ -53,6 +53,7 @@ export async function startOllamaServer({ port = 0, chatsAt, models = [], ...giv
   const blobs = new Set<string>()
   const silences = new Map<Moment, Promise<void>>()
   let server: Server | undefined
+  let openRequests = 0
 
   const requests: { method: string; path: string; body: Body }[] = []
   const chats: { model: string; tokens: number; wasCut: boolean }[] = []
@@ -155,10 +156,9 @@ export async function startOllamaServer({ port = 0, chatsAt, models = [], ...giv
       return send(response, blobs.has(digest) ? 200 : 404)
     }
     const hash = createHash('sha256')
-    for await (const piece of request) {
-      hash.update(piece as Buffer)
-      await silences.get('receiving')
-    }
+    for await (const piece of request) hash.update(piece as Buffer)
+    await silences.get('receiving')
+    if (response.destroyed) return undefined
     if (`sha256:${hash.digest('hex')}` !== digest) return send(response, 400, { error: 'digest mismatch' })
     blobs.add(digest)
     return send(response, 201)
@@ -207,7 +207,11 @@ export async function startOllamaServer({ port = 0, chatsAt, models = [], ...giv
   }
 
   async function listen(): Promise<void> {
-    const next = createServer({ keepAliveTimeout: 0 }, (request, response) => {
+    const next = createServer((request, response) => {
+      // After a restart, nobody is to find a connection of the earlier run.
+      response.shouldKeepAlive = false
+      openRequests += 1
+      response.once('close', () => (openRequests -= 1))
       // A client that hangs up is a part of many tests.
       respond(request, response).catch(() => response.destroy())
     })
@@ -237,8 +241,8 @@ export async function startOllamaServer({ port = 0, chatsAt, models = [], ...giv
     /** The conversations that models have read, with their length. */
     chats,
     installed,
-    loaded,
-    blobs,
+    /** How many requests are being answered. Somebody who has hung up no longer counts. */
+    countOpenRequests: () => openRequests,
     /** Says nothing at this moment until the answered function is called. */
     hold(moment: Moment): () => void {
       const { promise, resolve } = Promise.withResolvers<void>()

@@ -56,6 +56,8 @@ export type ToolPermission =
   | 'desktop.read'
   | 'desktop.interact'
   | 'agents.spawn'
+  | 'models.read'
+  | 'models.control'
 
 export interface ToolFamily {
   descriptor: ToolIndexDescriptor

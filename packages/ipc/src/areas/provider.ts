@@ -91,6 +91,8 @@ export interface ModelOption {
   alias: string
   modelId: string
   contextWindow?: number
+  /** How much of that its own server lets it read, once that is known. People can give it more there. */
+  servedContextWindow?: number
   label: string
   defaultMode?: SessionMode
   hidden?: true

@@ -1,4 +1,5 @@
 export { createHandlerAsync } from './apiHandler.ts'
+export { CONNECTION_OPTIONS } from './connection.ts'
 export { registerHandler } from './customHandlers.ts'
 export { createGateway } from './gateway.ts'
 export { getLatestPromptCacheDiagnostic, getPromptCacheMetrics } from './promptCacheDiagnosis.ts'

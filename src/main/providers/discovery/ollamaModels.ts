@@ -32,13 +32,13 @@ export async function listOllamaModels(request: DiscoveryRequest): Promise<Disco
 }
 
 /** Models of the cloud are listed like the others, and get the whole conversation there. */
-function readRemoteHost({ remote_host: address }: Readonly<Record<string, unknown>>): string | undefined {
+export function readRemoteHost({ remote_host: address }: Readonly<Record<string, unknown>>): string | undefined {
   if (typeof address !== 'string' || address === '') return undefined
   return URL.parse(address)?.hostname || address
 }
 
 /** Where a server is managed. Its address is usually given with the "/v1" under which it chats. */
-function ollamaRootUrl(baseUrl: string | undefined): string {
+export function ollamaRootUrl(baseUrl: string | undefined): string {
   return withoutVersion(baseUrl?.trim() || getDefaultBaseUrl('ollama') || '')
 }
 
@@ -58,7 +58,7 @@ function describeModel(model: DiscoveredModel, description: Readonly<Record<stri
   }
 }
 
-function extractOllamaShowContextLength(modelInfo: unknown): number | undefined {
+export function extractOllamaShowContextLength(modelInfo: unknown): number | undefined {
   if (!isRecord(modelInfo)) return undefined
   return readTokens(modelInfo[`${String(modelInfo['general.architecture'])}.context_length`])
 }

@@ -1,0 +1,1 @@
+export { openOllama } from './openOllama.ts'

@@ -1,0 +1,92 @@
+import { localizedError } from '@loomdesk/ipc'
+import type { ModelLoading } from '@loomdesk/ipc/areas/ollama'
+import type { ServiceBase } from '../service/index.ts'
+import type { ProviderStore } from '../providers/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import type { OllamaService } from './ollamaService.ts'
+
+/** A model that is in memory answers faster, and people need not read of it. */
+const TELLING_WAIT_MS = 300
+
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
+  service: Pick<OllamaService, 'prepare'>
+  providers: ProviderStore
+  sessions: Pick<SessionManager, 'store'>
+}
+
+interface Waiting {
+  done: Promise<void>
+  stopping: AbortController
+  loading?: ModelLoading
+}
+
+/**
+ * Has the model of a session in memory before a message goes out. Only then its server says how much of a conversation the
+ * model can read, and it would cut whatever is longer without a word.
+ */
+export class ModelReadiness {
+  readonly #needs: Needs
+  readonly #waiting = new Map<string, Waiting>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Fails when somebody stops the session meanwhile. */
+  async ready(sessionId: string): Promise<void> {
+    const { providerId = '', modelId = '' } = this.#needs.sessions.store.requireRecord(sessionId)
+    const record = this.#needs.providers.getProviderRecord(providerId)
+    // What runs elsewhere is never in the memory of its server.
+    if (record?.type !== 'ollama' || record.reportedModelHosts?.[modelId] !== undefined) return
+    let waiting = this.#waiting.get(sessionId)
+    if (!waiting) {
+      const stopping = new AbortController()
+      const begun: Waiting = { stopping, done: Promise.resolve() }
+      this.#waiting.set(sessionId, begun)
+      begun.done = this.#prepare(sessionId, { providerId, modelId, providerName: record.name }, begun)
+      waiting = begun
+    }
+    await waiting.done
+  }
+
+  find(sessionId: string): ModelLoading | null {
+    return this.#waiting.get(sessionId)?.loading ?? null
+  }
+
+  stop(sessionId: string): void {
+    const message = 'The session was stopped before its agent got the message.'
+    this.#waiting.get(sessionId)?.stopping.abort(localizedError(message, 'sessionRefusal.stopped'))
+  }
+
+  dispose(): void {
+    for (const sessionId of this.#waiting.keys()) this.stop(sessionId)
+  }
+
+  async #prepare(
+    sessionId: string,
+    { providerId, modelId, providerName }: { providerId: string; modelId: string; providerName: string },
+    waiting: Waiting,
+  ): Promise<void> {
+    const { broadcast, log, now, providers, service } = this.#needs
+    const { signal } = waiting.stopping
+    const tell = (loading: ModelLoading | null) =>
+      broadcast({ kind: 'ollama-loading', sessionId, payload: { loading } })
+    const startedAt = now()
+    const telling = setTimeout(() => {
+      waiting.loading = { model: modelId, providerName, startedAt }
+      tell(waiting.loading)
+    }, TELLING_WAIT_MS)
+    try {
+      const contextLength = await service.prepare(providerId, modelId, signal)
+      await providers.setServedWindow(providerId, modelId, contextLength)
+    } catch (error) {
+      signal.throwIfAborted()
+      // The message goes out all the same: whatever is wrong, the conversation then tells it in the usual way.
+      log.debug({ err: error, providerId, modelId }, 'A model could not be loaded before a message')
+    } finally {
+      clearTimeout(telling)
+      this.#waiting.delete(sessionId)
+      if (waiting.loading) tell(null)
+    }
+  }
+}

@@ -1,0 +1,76 @@
+/** Progress reaches interfaces this often at most. */
+const INTERVAL_MS = 250
+
+interface Progress {
+  providerId: string
+  model: string
+  phase: string
+}
+
+interface Transfer<P> {
+  progress: P
+  readonly stopping: AbortController
+  /** When interfaces last heard of it. */
+  toldAt: number
+}
+
+/** What is on its way to servers or from them: one transfer for each model of each server. */
+export class Transfers<P extends Progress> {
+  readonly #running = new Map<string, Transfer<P>>()
+  readonly #broadcast: (progress: P) => void
+
+  constructor(broadcast: (progress: P) => void) {
+    this.#broadcast = broadcast
+  }
+
+  list(): P[] {
+    return [...this.#running.values()].map(({ progress }) => progress)
+  }
+
+  has({ providerId, model }: Pick<P, 'providerId' | 'model'>): boolean {
+    return this.#running.has(keyOf(providerId, model))
+  }
+
+  /** Answers a function that tells how it goes, and the signal that ends it. */
+  begin(first: P) {
+    const transfer: Transfer<P> = { progress: first, stopping: new AbortController(), toldAt: 0 }
+    this.#running.set(keyOf(first.providerId, first.model), transfer)
+    return {
+      signal: transfer.stopping.signal,
+      report: (change: Partial<P>) => this.#report(transfer, change),
+    }
+  }
+
+  /** It is no longer on its way. */
+  end({ providerId, model }: Pick<P, 'providerId' | 'model'>): void {
+    this.#running.delete(keyOf(providerId, model))
+  }
+
+  cancel(providerId: string, model: string): void {
+    this.#running.get(keyOf(providerId, model))?.stopping.abort()
+  }
+
+  cancelAll(): void {
+    for (const { stopping } of this.#running.values()) stopping.abort()
+  }
+
+  #report(transfer: Transfer<P>, change: Partial<P>): void {
+    const { phase } = transfer.progress
+    transfer.progress = { ...transfer.progress, ...change }
+    const now = performance.now()
+    // A new phase is news at any time, and the last one above all.
+    if (transfer.progress.phase === phase && now - transfer.toldAt < INTERVAL_MS) return
+    transfer.toldAt = now
+    this.#broadcast(transfer.progress)
+  }
+}
+
+/** Servers call a model without a tag ":latest", and see no difference between "Qwen3" and "qwen3". */
+export function nameWithTag(model: string): string {
+  const name = model.trim().toLowerCase()
+  return name.lastIndexOf(':') > name.lastIndexOf('/') ? name : `${name}:latest`
+}
+
+function keyOf(providerId: string, model: string): string {
+  return `${providerId} ${nameWithTag(model)}`
+}
