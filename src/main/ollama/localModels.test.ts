@@ -7,7 +7,8 @@ test('a conversation that its server would cut is not sent, until the server giv
   const sessionId = await createLocal()
   await ask(sessionId, 'Read the readme')
   const [refused] = await invoke('session:readTurns', { sessionId })
-  expect(refused).toMatchObject({ end: 'failed', failure: { kind: 'context' } })
+  expect(refused).toMatchObject({ end: 'failed', failure: { kind: 'window' } })
+  expect(refused?.failure?.message).toContain('Workshop lets llama3.1:8b read only 4096 tokens')
   const option = (await invoke('provider:modelOptions')).find(({ modelId }) => modelId === MODEL_ID)
   expect(option).toMatchObject({ contextWindow: 4_096, servedContextWindow: 4_096 })
 

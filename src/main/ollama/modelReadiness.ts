@@ -1,3 +1,4 @@
+import { type AgentModelRequest, estimateRequestInputTokens } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { ModelLoading } from '@loomdesk/ipc/areas/ollama'
 import type { ServiceBase } from '../service/index.ts'
@@ -7,6 +8,8 @@ import type { OllamaService } from './ollamaService.ts'
 
 /** A model that is in memory answers faster, and people need not read of it. */
 const TELLING_WAIT_MS = 300
+/** Room for an answer, without which a request is not worth sending. */
+const ANSWER_TOKENS = 1_024
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
   service: Pick<OllamaService, 'prepare'>
@@ -47,6 +50,21 @@ export class ModelReadiness {
       waiting = begun
     }
     await waiting.done
+  }
+
+  /** Refuses a request of which not even the beginning fits, and says what to do. Otherwise the conversation is summed up. */
+  checkRequest(sessionId: string, { systemPrompt, tools, messages }: AgentModelRequest): void {
+    const { providerId = '', modelId: model = '' } = this.#needs.sessions.store.requireRecord(sessionId)
+    const { servedModelContextWindows = {}, name: server } = this.#needs.providers.getProviderRecord(providerId) ?? {}
+    const tokens = servedModelContextWindows[model]
+    if (tokens === undefined) return
+    const newest = messages.findLast(({ role }) => role === 'user')
+    const request = { systemPrompt, tools, messages: newest ? [newest] : [] }
+    const needed = estimateRequestInputTokens(request) + ANSWER_TOKENS
+    if (needed <= tokens) return
+    const message = `${server} lets ${model} read only ${tokens} tokens, and this message needs ${needed}. Start the server with OLLAMA_CONTEXT_LENGTH=32768 or more, then send it again.`
+    const params = { server, model, tokens, needed }
+    throw localizedError(message, 'ollamaRefusal.windowTooSmall', params, { failureKind: 'window' })
   }
 
   find(sessionId: string): ModelLoading | null {

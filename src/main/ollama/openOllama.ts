@@ -48,6 +48,16 @@ export function openOllama({ refreshProviderModels, ...world }: Needs) {
     readyModel: (sessionId) => readiness.ready(sessionId),
     beforeStop: (sessionId) => readiness.stop(sessionId),
     close: (sessionId) => readiness.stop(sessionId),
+    extensions: (sessionId) => [
+      {
+        name: 'local-models',
+        hooks: {
+          // Agents that it delegates to may use other models.
+          beforeModel: async ({ snapshot, request }) =>
+            snapshot.parentAgentId ? undefined : readiness.checkRequest(sessionId, request),
+        },
+      },
+    ],
     tools: () => createOllamaTools({ service, listProviders: () => providers.listProviders(), searchCatalog: search }),
   }
   const channels = serve(ollamaChannels, {

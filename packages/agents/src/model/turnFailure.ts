@@ -35,7 +35,8 @@ export function describeTurnFailure(error: Error, now: number): TurnFailure {
   const { status: given, retryAfterMs = 0, failureKind, hadImages } = isRecord(error.cause) ? error.cause : {}
   const status = typeof given === 'number' ? given : undefined
   // The host may say by itself what its refusal is about.
-  const kind = failureKind === 'images' ? failureKind : findFailureKind(message, status)
+  const isKnown = failureKind === 'images' || failureKind === 'window'
+  const kind = isKnown ? failureKind : findFailureKind(message, status)
   const mayBeImages = !kind && hadImages === true && status !== undefined && REFUSED_FORM.includes(status)
   return {
     kind,

@@ -128,8 +128,11 @@ export interface TurnFailure {
   retryAt?: number
 }
 
-/** What keeps a model from answering, told apart by what a person can do about it. */
-export type FailureKind = 'credit' | 'key' | 'model' | 'images' | 'context' | 'busy' | 'connection'
+/**
+ * What keeps a model from answering, told apart by what a person can do about it. With "window" it is not the conversation
+ * that is too long: the model's own server lets it read too little.
+ */
+export type FailureKind = 'credit' | 'key' | 'model' | 'images' | 'context' | 'window' | 'busy' | 'connection'
 
 /** A tool that the provider ran on its own side, such as a search of the web. */
 export interface SessionProviderToolEvent {
