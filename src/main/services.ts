@@ -199,7 +199,16 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const memory = openMemory({ ...world, appDataDir })
   const remoteHosts = openRemoteHosts(world)
   const jobs = openJobs({ ...world, resolveRemoteHost: remoteHosts.resolveRemoteHost })
-  const agents = openAgents({ ...world, jobs, agentCopies: worktrees.agentCopies })
+  const ollama = openOllama({
+    ...world,
+    refreshProviderModels: (providerId) => providers.refresher.refreshProviderModels(providerId),
+  })
+  const agents = openAgents({
+    ...world,
+    jobs,
+    agentCopies: worktrees.agentCopies,
+    readyModel: ollama.readyModel,
+  })
   const plans = openPlans({
     ...world,
     onTasksDone: (planId, tasks) => planLaunches.publishTasks(planId, tasks),
@@ -262,10 +271,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     git,
     terminal: openTerminal({ ...world, registry: sessions.ptySurfaces }),
     browser,
-    ollama: openOllama({
-      ...world,
-      refreshProviderModels: (providerId) => providers.refresher.refreshProviderModels(providerId),
-    }),
+    ollama,
     usage: openUsage(world),
     vault: openVault({ ...world, clipboard: host.clipboard, pages: browser.pages }),
     vision: openVision(world),

@@ -1,11 +1,20 @@
 import { type ChosenModel, resolveAgentModel, type WantedModel } from '@loomdesk/engine-core'
 import type { ProviderStore } from '../providers/index.ts'
 
+/** Gets a model ready that an agent is about to use, which may take minutes. */
+export type ReadyModel = (model: { providerId: string; modelId: string }, signal: AbortSignal) => Promise<void>
+
+interface Needs {
+  providers: ProviderStore
+  readyModel: ReadyModel
+}
+
 /** Finds the way to an agent's model among the person's accounts. Throws where there is none, or more than one. */
 export async function resolveModelOfAccounts(
-  providers: ProviderStore,
+  { providers, readyModel }: Needs,
   parent: { providerId: string; modelId: string },
   wanted: WantedModel,
+  signal: AbortSignal,
 ): Promise<ChosenModel> {
   const { providerId, modelId } = wanted
   const account = providerId === undefined || modelId === undefined ? providerId : findAccount(providers, providerId)
@@ -14,7 +23,8 @@ export async function resolveModelOfAccounts(
     { ...wanted, providerId: account },
     {
       resolveModelProvider: ({ modelId: model }) => findOffering(providers, model),
-      resolveProviderConnection(choice) {
+      async resolveProviderConnection(choice) {
+        await readyModel(choice, signal)
         const { capabilities, ...connection } = providers.connect(choice)
         return { ...connection, toolContextMetadata: { modelSupportsImages: capabilities.includes('images') } }
       },

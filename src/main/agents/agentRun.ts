@@ -9,7 +9,7 @@ import {
 import { engineIdForRecord, type ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { buildSystemPrompt, describeFolder, type SessionManager } from '../sessions/index.ts'
-import { resolveModelOfAccounts } from './agentModels.ts'
+import { type ReadyModel, resolveModelOfAccounts } from './agentModels.ts'
 
 /** How an agent has ended, with the number of its steps. */
 export interface AgentEnd extends Pick<TurnEnd, 'error' | 'finishReason' | 'text'> {
@@ -19,6 +19,7 @@ export interface AgentEnd extends Pick<TurnEnd, 'error' | 'finishReason' | 'text
 interface Needs extends Pick<ServiceBase, 'log'> {
   engine: SessionManager['engine']['engine']
   providers: ProviderStore
+  readyModel: ReadyModel
   failures: ModelFailures
 }
 
@@ -51,10 +52,11 @@ export interface AgentJob {
  * Lets an agent do its work, and answers how it went. A model that takes over goes on in the same conversation, so that no
  * step is done twice.
  */
-export async function runAgent({ engine, providers, failures, log }: Needs, job: AgentJob): Promise<AgentEnd> {
+export async function runAgent(needs: Needs, job: AgentJob): Promise<AgentEnd> {
+  const { engine, providers, failures, log } = needs
   const { sessionId, parent, parentModel, models, hasProfileModels, signal, task } = job
   const choose = async (model: WantedModel) => {
-    const chosen = await resolveModelOfAccounts(providers, parentModel, model)
+    const chosen = await resolveModelOfAccounts(needs, parentModel, model, signal)
     job.onModel(chosen)
     return chosen
   }

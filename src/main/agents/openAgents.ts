@@ -8,6 +8,7 @@ import type { ServiceBase } from '../service/index.ts'
 import type { ConfiguredAgent } from '../profiles/index.ts'
 import { type SessionManager, type SessionModule, toReadableMessages } from '../sessions/index.ts'
 import { createAgentExtension } from './agentExtension.ts'
+import type { ReadyModel } from './agentModels.ts'
 import { type AgentTask, describeEnd, DETAILS, isLive, toShortSummary, toTaskSummary } from './agentTask.ts'
 import type { AgentScope, AgentWorkplacesNeeds } from './agentWorkplace.ts'
 import { AgentTasks } from './agentTasks.ts'
@@ -20,6 +21,7 @@ interface Needs extends ServiceBase, Pick<AgentWorkplacesNeeds, 'agentCopies'> {
   sessions: SessionManager
   approvals: ApprovalGate
   providers: ProviderStore
+  readyModel: ReadyModel
   jobs: Pick<ReturnType<typeof openJobs>, 'notices'>
   /** Those that a session can call, as their files stand now. */
   listAgents(sessionId: string): readonly ConfiguredAgent[]

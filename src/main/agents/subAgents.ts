@@ -24,6 +24,7 @@ import type { TaskStatus, TaskSummary } from '@loomdesk/ipc/areas/task'
 import { describeUse, type ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { hasReachedSpendLimit, type SessionManager } from '../sessions/index.ts'
+import type { ReadyModel } from './agentModels.ts'
 import { type AgentEnd, runAgent } from './agentRun.ts'
 import { type AgentTask, describeEnd, isLive } from './agentTask.ts'
 import type { AgentTasks } from './agentTasks.ts'
@@ -76,6 +77,7 @@ type WorkContext = AgentToolContext & { signal: AbortSignal }
 interface Needs extends AgentWorkplacesNeeds, Pick<ServiceBase, 'log' | 'now'> {
   sessions: SessionManager
   providers: ProviderStore
+  readyModel: ReadyModel
   tasks: AgentTasks
   places: AgentPlaces
   /** Tells the agent of a chat how one has ended for which it did not wait. */

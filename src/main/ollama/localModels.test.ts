@@ -93,3 +93,14 @@ test('each server is told truly: one behind a key, one that has none, one that i
   )
   await expect(invoke('ollama:list', { providerId: 'a' })).rejects.toThrow('is not an Ollama server')
 })
+
+test('an agent that another one calls is sent no more than its own model can read', async () => {
+  const { ollama, server, create, ask } = await openOllamaWorld()
+  const spawn = { call: 'spawn_agent', input: { task: 'Look around', model: MODEL_ID } }
+  server.play({ go: [spawn, 'Done.'], '*': ['I have looked.'] })
+  await ask(await create(), 'go')
+  expect(ollama.requests.filter(({ path }) => path === '/api/generate')).toHaveLength(1)
+  expect(ollama.chats.filter(({ wasCut }) => wasCut)).toEqual([])
+  const results = server.requests.flatMap(({ turns }) => turns.at(-1)?.results?.map(({ text }) => text) ?? [])
+  expect(results.at(-1)).toContain('context window')
+})

@@ -17,6 +17,11 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
   sessions: Pick<SessionManager, 'store'>
 }
 
+interface ModelChoice {
+  providerId: string
+  modelId: string
+}
+
 interface Waiting {
   done: Promise<void>
   stopping: AbortController
@@ -38,15 +43,15 @@ export class ModelReadiness {
   /** Fails when somebody stops the session meanwhile. */
   async ready(sessionId: string): Promise<void> {
     const { providerId = '', modelId = '' } = this.#needs.sessions.store.requireRecord(sessionId)
-    const record = this.#needs.providers.getProviderRecord(providerId)
-    // What runs elsewhere is never in the memory of its server.
-    if (record?.type !== 'ollama' || record.reportedModelHosts?.[modelId] !== undefined) return
+    const choice = { providerId, modelId }
+    const providerName = this.#findServer(choice)
+    if (providerName === undefined) return
     let waiting = this.#waiting.get(sessionId)
     if (!waiting) {
       const stopping = new AbortController()
       const begun: Waiting = { stopping, done: Promise.resolve() }
       this.#waiting.set(sessionId, begun)
-      begun.done = this.#prepare(sessionId, { providerId, modelId, providerName: record.name }, begun)
+      begun.done = this.#follow(sessionId, { ...choice, providerName }, begun)
       waiting = begun
     }
     await waiting.done
@@ -80,20 +85,11 @@ export class ModelReadiness {
     for (const sessionId of this.#waiting.keys()) this.stop(sessionId)
   }
 
-  async #prepare(
-    sessionId: string,
-    { providerId, modelId, providerName }: { providerId: string; modelId: string; providerName: string },
-    waiting: Waiting,
-  ): Promise<void> {
-    const { broadcast, log, now, providers, service } = this.#needs
-    const { signal } = waiting.stopping
-    const tell = (loading: ModelLoading | null) =>
-      broadcast({ kind: 'ollama-loading', sessionId, payload: { loading } })
-    const startedAt = now()
-    const telling = setTimeout(() => {
-      waiting.loading = { model: modelId, providerName, startedAt }
-      tell(waiting.loading)
-    }, TELLING_WAIT_MS)
+  /** The same for an agent that works without a session of its own. */
+  async readyModel(choice: ModelChoice, signal: AbortSignal): Promise<void> {
+    if (this.#findServer(choice) === undefined) return
+    const { log, providers, service } = this.#needs
+    const { providerId, modelId } = choice
     try {
       const contextLength = await service.prepare(providerId, modelId, signal)
       await providers.setServedWindow(providerId, modelId, contextLength)
@@ -101,6 +97,31 @@ export class ModelReadiness {
       signal.throwIfAborted()
       // The message goes out all the same: whatever is wrong, the conversation then tells it in the usual way.
       log.debug({ err: error, providerId, modelId }, 'A model could not be loaded before a message')
+    }
+  }
+
+  /** Answers the name of the server that runs the model. What runs elsewhere is never in its memory. */
+  #findServer({ providerId, modelId }: ModelChoice): string | undefined {
+    const record = this.#needs.providers.getProviderRecord(providerId)
+    return record?.type === 'ollama' && !record.reportedModelHosts?.[modelId] ? record.name : undefined
+  }
+
+  /** Tells people who read the session what it waits for. */
+  async #follow(
+    sessionId: string,
+    { providerName, ...choice }: ModelChoice & { providerName: string },
+    waiting: Waiting,
+  ): Promise<void> {
+    const { broadcast, now } = this.#needs
+    const tell = (loading: ModelLoading | null) =>
+      broadcast({ kind: 'ollama-loading', sessionId, payload: { loading } })
+    const startedAt = now()
+    const telling = setTimeout(() => {
+      waiting.loading = { model: choice.modelId, providerName, startedAt }
+      tell(waiting.loading)
+    }, TELLING_WAIT_MS)
+    try {
+      await this.readyModel(choice, waiting.stopping.signal)
     } finally {
       clearTimeout(telling)
       this.#waiting.delete(sessionId)

@@ -103,6 +103,9 @@ export function openOllama({ refreshProviderModels, ...world }: Needs) {
     settings: [registryHost, hubUrl],
     channels,
     sessionModule,
+    /** Has a model in memory before an agent uses it, which tells how much of a conversation it can read. */
+    readyModel: (choice: { providerId: string; modelId: string }, signal: AbortSignal) =>
+      readiness.readyModel(choice, signal),
     start: () => service.resumePending(),
     dispose() {
       readiness.dispose()
