@@ -138,17 +138,27 @@ async function hashFile(filePath: string, onProgress: (bytes: number) => void, s
 
 async function* readPieces(filePath: string, onProgress: (bytes: number) => void, signal: AbortSignal) {
   const file = await open(filePath)
+  const read = () => {
+    // Whoever gets a piece may keep it for a while.
+    const reading = file.read(Buffer.allocUnsafeSlow(PIECE_BYTES), 0, PIECE_BYTES)
+    // It may fail before anybody waits for it.
+    reading.catch(() => {})
+    return reading
+  }
+  // The disk works on the next piece while somebody works on this one.
+  let next = read()
   try {
     for (;;) {
       signal.throwIfAborted()
-      // Whoever gets a piece may keep it for a while.
       // oxlint-disable-next-line no-await-in-loop
-      const { bytesRead, buffer } = await file.read(Buffer.allocUnsafe(PIECE_BYTES), 0, PIECE_BYTES)
+      const { bytesRead, buffer } = await next
       if (bytesRead === 0) return
+      next = read()
       yield buffer.subarray(0, bytesRead)
       onProgress(bytesRead)
     }
   } finally {
+    await Promise.allSettled([next])
     await file.close()
   }
 }
