@@ -26,6 +26,10 @@ import { nameWithTag, Transfers } from './transfers.ts'
 const LOAD_TIMEOUT_MS = 30 * 60_000
 /** How often a server is asked that does not answer yet. */
 const RETRY_MS = 3_000
+/** What a proxy answers in place of a server behind it. */
+const NOT_THERE_YET = new Set([502, 503, 504])
+/** A computer that shuts down may end its servers this long before the application. */
+const SHUTDOWN_MS = 10_000
 
 interface Needs {
   resolveEndpoint: ResolveEndpoint
@@ -99,7 +103,8 @@ export class OllamaService {
     const before = await readLoaded()
     await ask(endpoint, '/api/generate', { method: 'POST', body: { model }, timeoutMs: LOAD_TIMEOUT_MS, signal })
     const after = await readLoaded()
-    if (before?.context_length !== after?.context_length || !before) this.#needs.modelsChanged({ providerId })
+    const isNew = after && (!before || before.context_length !== after.context_length)
+    if (isNew) this.#needs.modelsChanged({ providerId })
     return readTokens(after?.context_length)
   }
 
@@ -116,7 +121,7 @@ export class OllamaService {
   async pull(providerId: string, model: string): Promise<void> {
     const reference = { providerId, model }
     if (this.#pulls.has(reference)) return
-    const endpoint = this.#needs.resolveEndpoint(providerId)
+    this.#needs.resolveEndpoint(providerId)
     const pull = this.#begin(reference)
     try {
       if ((await this.#needs.pullStore?.take(reference)) === false) {
@@ -126,7 +131,7 @@ export class OllamaService {
       this.#pulls.end(reference)
       throw error
     }
-    void this.#download(reference, endpoint, pull)
+    void this.#download(reference, pull)
   }
 
   cancelPull(providerId: string, model: string): void {
@@ -148,8 +153,8 @@ export class OllamaService {
       if (this.#pulls.has(reference)) continue
       const { providerId, model } = reference
       try {
-        const endpoint = resolveEndpoint(providerId)
-        void this.#download(reference, endpoint, this.#begin(reference), { isPatient: true })
+        resolveEndpoint(providerId)
+        void this.#download(reference, this.#begin(reference), { isPatient: true })
       } catch (error) {
         log.warn({ err: error, model, providerId }, 'ollama: no se pudo reanudar la descarga')
         hasFailed = true
@@ -171,28 +176,34 @@ export class OllamaService {
 
   async #download(
     reference: Pick<PullProgress, 'providerId' | 'model'>,
-    endpoint: OllamaEndpoint,
     { signal, report }: ReturnType<Transfers<PullProgress>['begin']>,
     { isPatient = false } = {},
   ): Promise<void> {
-    const { log, modelsChanged } = this.#needs
+    const { log, modelsChanged, resolveEndpoint } = this.#needs
     const { providerId, model } = reference
     let end: Partial<PullProgress> | undefined
+    let isUnderWay = false
+    report({})
     try {
-      const request = () => send(endpoint, '/api/pull', { method: 'POST', body: { model }, signal })
+      // Its provider may be changed or removed while the server does not answer.
+      const request = () => send(resolveEndpoint(providerId), '/api/pull', { method: 'POST', body: { model }, signal })
       const response = await (isPatient
         ? retryUntilAnswered(request, signal, () => report({ isWaiting: true }))
         : request())
       if (!response.ok) throw new Error(await describeRefusal(response))
+      isUnderWay = true
       report({ isWaiting: undefined })
       await followPull(response, report)
     } catch (error) {
+      isUnderWay &&= isConnectionLost(error)
       end = signal.aborted ? { phase: 'cancelled' } : { phase: 'error', error: formatRequestError(error) }
     }
     // The next start goes on with it.
     if (this.#isClosing) return
     this.#pulls.end(reference)
     if (end) report({ isWaiting: undefined, ...end })
+    if (end?.phase === 'error' && isUnderWay) await sleep(SHUTDOWN_MS, undefined, { ref: false })
+    if (this.#isClosing) return
     await this.#save().catch((error: unknown) => {
       log.warn({ err: error, model, providerId }, 'The end of a download could not be noted')
     })
@@ -238,6 +249,11 @@ async function followPull({ body }: Response, report: (change: Partial<PullProgr
   if (!isDone) throw new Error('The server ended the download before it was complete.')
 }
 
+/** Node.js has no other sign of it. */
+function isConnectionLost(error: unknown): boolean {
+  return error instanceof TypeError
+}
+
 /** After a restart of the computer, its servers may begin later than this application. */
 async function retryUntilAnswered(
   request: () => Promise<Response>,
@@ -248,11 +264,12 @@ async function retryUntilAnswered(
     try {
       // One attempt follows the other.
       // oxlint-disable-next-line no-await-in-loop
-      return await request()
+      const response = await request()
+      if (!NOT_THERE_YET.has(response.status)) return response
     } catch (error) {
-      if (signal.aborted) throw error
-      onWait()
+      if (signal.aborted || !isConnectionLost(error)) throw error
     }
+    onWait()
     // oxlint-disable-next-line no-await-in-loop
     await sleep(RETRY_MS, undefined, { signal })
   }

@@ -40,13 +40,15 @@ test('a download goes on through a long silence, and its model is there once the
   await expect.poll(async () => (await invoke('provider:modelOptions')).map(({ modelId }) => modelId)).toContain(MODEL)
 })
 
-test('a download that a restart has cut short goes on once its server answers, in one process only', async () => {
+test('a download that a restart of the computer has cut short goes on once its server answers, in one process only', async () => {
   const world = await openOllamaWorld()
   const { ollama, invoke, heard, restart, dataDir } = world
+  const path = join(dataDir, 'ollama-pulls.json')
+  const readPulls = () => JSON.parse(readFileSync(path, 'utf8')) as { pulls: object[] }
   const pull = { providerId: ollama.id, model: MODEL }
   ollama.hold('downloading')
   await invoke('ollama:pull', pull)
-  await expect.poll(async () => (await invoke('ollama:pulls'))[0]?.percent).toBe(40)
+  await expect.poll(() => heard('ollama-pull').at(-1)).toMatchObject({ phase: 'downloading', percent: 40 })
   const second = await openApplication(world)
   await expect(second.invoke('ollama:pull', pull)).rejects.toThrow('Another LoomDesk')
   await expect(second.invoke('ollama:pulls')).resolves.toEqual([])
@@ -54,16 +56,17 @@ test('a download that a restart has cut short goes on once its server answers, i
 
   await ollama.stop()
   await expect.poll(() => phasesOf(heard('ollama-pull')).at(-1)).toBe('error')
-  writeFileSync(join(dataDir, 'ollama-pulls.json'), JSON.stringify({ pulls: [pull, { providerId: ollama.id }] }))
-  await restart()
+  await restart(() => {
+    const stored = readPulls()
+    stored.pulls.push({ providerId: ollama.id })
+    writeFileSync(path, JSON.stringify(stored))
+  })
   await expect.poll(() => invoke('ollama:pulls')).toMatchObject([{ ...pull, isWaiting: true }])
   ollama.hold('downloading')()
   await ollama.restart()
   await expect.poll(() => ollama.installed.has(MODEL), { timeout: 10_000 }).toBe(true)
   expect(heard('ollama-pull')).toContainEqual(expect.objectContaining({ phase: 'done' }))
-  await expect
-    .poll(() => JSON.parse(readFileSync(join(dataDir, 'ollama-pulls.json'), 'utf8')) as unknown)
-    .toMatchObject({ pulls: [] })
+  await expect.poll(readPulls).toMatchObject({ pulls: [] })
 })
 
 test('a download that fails says why, and one that is cancelled leaves its parts to the next', async () => {

@@ -10,8 +10,10 @@ interface Progress {
 interface Transfer<P> {
   progress: P
   readonly stopping: AbortController
-  /** When interfaces last heard of it. */
-  toldAt: number
+  /** What interfaces have heard. */
+  toldPhase?: string
+  /** Set while they are to hear of more. */
+  telling?: NodeJS.Timeout
 }
 
 /** What is on its way to servers or from them: one transfer for each model of each server. */
@@ -33,7 +35,7 @@ export class Transfers<P extends Progress> {
 
   /** Answers a function that tells how it goes, and the signal that ends it. */
   begin(first: P) {
-    const transfer: Transfer<P> = { progress: first, stopping: new AbortController(), toldAt: 0 }
+    const transfer: Transfer<P> = { progress: first, stopping: new AbortController() }
     this.#running.set(keyOf(first.providerId, first.model), transfer)
     return {
       signal: transfer.stopping.signal,
@@ -55,12 +57,16 @@ export class Transfers<P extends Progress> {
   }
 
   #report(transfer: Transfer<P>, change: Partial<P>): void {
-    const { phase } = transfer.progress
     transfer.progress = { ...transfer.progress, ...change }
-    const now = performance.now()
     // A new phase is news at any time, and the last one above all.
-    if (transfer.progress.phase === phase && now - transfer.toldAt < INTERVAL_MS) return
-    transfer.toldAt = now
+    if (transfer.progress.phase !== transfer.toldPhase) this.#tell(transfer)
+    else transfer.telling ??= setTimeout(() => this.#tell(transfer), INTERVAL_MS).unref()
+  }
+
+  #tell(transfer: Transfer<P>): void {
+    clearTimeout(transfer.telling)
+    delete transfer.telling
+    transfer.toldPhase = transfer.progress.phase
     this.#broadcast(transfer.progress)
   }
 }
