@@ -1,8 +1,9 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { FolderListing } from '@loomdesk/ipc/areas/folder'
-import { ChevronRight, CornerLeftUp, Folder, HardDrive, House } from 'lucide-react'
+import { ChevronRight, CornerLeftUp, FileBox, Folder, HardDrive, House } from 'lucide-react'
 import { useEffect, useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { Button, cn, Icon, IconButton, InlineError, Input, ListRow, Modal, Skeleton } from '../ui/index.ts'
+import { formatBytes } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useCapabilities } from '../../store/index.ts'
@@ -12,10 +13,12 @@ import { useFolders } from './folders.ts'
 export interface FolderBrowserProps {
   open: boolean
   onOpenChange(open: boolean): void
-  /** Gets the chosen folder. The dialog closes when it succeeds, and shows why it failed. */
+  /** Gets the chosen folder, or the file. The dialog closes when it succeeds, and shows why it failed. */
   onSelect(path: string): void | Promise<void>
   errorMessage?(error: unknown): string
   title?: string
+  /** The person chooses a file with this ending, such as ".gguf", and no folder. */
+  fileEnding?: string
   /** More to choose, below the folders. */
   children?: ReactNode
   /** May send the focus on. */
@@ -35,6 +38,7 @@ interface OpenFolderBrowserProps extends Omit<FolderBrowserProps, 'open'> {
 function OpenFolderBrowser(props: OpenFolderBrowserProps) {
   const { t } = useTranslation()
   const { lastFolder, onOpenChange, onSelect, errorMessage = formatError, title, children, onCloseAutoFocus } = props
+  const { fileEnding } = props
   const { selectFolderDialog } = useCapabilities()
   const [listing, setListing] = useState<FolderListing>()
   /** What the person has written in place of the path, until it is opened. */
@@ -63,28 +67,37 @@ function OpenFolderBrowser(props: OpenFolderBrowserProps) {
       ifLatest(() => setBusy(null))
     }
   }
-  const browse = (path?: string) => run('loading', async (show) => show(await invoke('folder:browse', { path })))
+  const list = (path?: string) => invoke('folder:browse', { path, fileEnding })
+  const browse = (path?: string) => run('loading', async (show) => show(await list(path)))
   const askSystem = () =>
     run('systemDialog', async (show) => {
       const { canceled, path } = await invoke('system:selectFolder')
-      if (!canceled && path) show(await invoke('folder:browse', { path }))
+      if (!canceled && path) show(await list(path))
     })
   const confirm = () =>
     run('saving', async (show) => {
       if (!listing) return
-      const target =
-        typed === undefined ? listing : await invoke('folder:browse', { path: resolveTyped(typed, listing) })
+      const target = typed === undefined ? listing : await list(resolveTyped(typed, listing))
       show(target)
       await onSelect(target.path)
       onOpenChange(false)
     })
+  const chooseFile = (path: string) =>
+    run('saving', async () => {
+      await onSelect(path)
+      onOpenChange(false)
+    })
+  const open = (path: string) =>
+    fileEnding !== undefined && path.toLowerCase().endsWith(fileEnding) ? chooseFile(path) : browse(path)
   const chosen = typed?.trim() || listing?.path
 
   // Projects stand side by side. Where that place is gone or not open to this device, the dialog begins at home.
   const begin = useRef(() =>
     run('loading', async (show) => {
-      const beside = lastFolder && (await invoke('folder:browse', { path: `${lastFolder}/..` }).catch(() => undefined))
-      show(beside || (await invoke('folder:browse')))
+      // A file may lie anywhere.
+      const first = fileEnding === undefined && lastFolder
+      const beside = first && (await list(`${first}/..`).catch(() => undefined))
+      show(beside || (await list()))
     }),
   )
   useEffect(() => void begin.current(), [])
@@ -98,7 +111,7 @@ function OpenFolderBrowser(props: OpenFolderBrowserProps) {
       className="max-w-130"
       footer={
         <>
-          {selectFolderDialog && (
+          {selectFolderDialog && fileEnding === undefined && (
             <Button variant="ghost" className="mr-auto" disabled={busy !== null} onClick={askSystem}>
               {t('folderBrowser.systemDialog')}
             </Button>
@@ -106,11 +119,14 @@ function OpenFolderBrowser(props: OpenFolderBrowserProps) {
           <Button variant="secondary" onClick={() => onOpenChange(false)}>
             {t('common.cancel')}
           </Button>
-          <Button disabled={!listing || busy !== null} onClick={confirm} className="max-w-full min-w-0 shrink">
-            <span className="truncate">
-              {chosen ? t('folderBrowser.choose', { name: folderNameOf(chosen) }) : t('common.loading')}
-            </span>
-          </Button>
+          {/* A file is chosen with a click on it. */}
+          {fileEnding === undefined && (
+            <Button disabled={!listing || busy !== null} onClick={confirm} className="max-w-full min-w-0 shrink">
+              <span className="truncate">
+                {chosen ? t('folderBrowser.choose', { name: folderNameOf(chosen) }) : t('common.loading')}
+              </span>
+            </Button>
+          )}
         </>
       }
     >
@@ -121,8 +137,8 @@ function OpenFolderBrowser(props: OpenFolderBrowserProps) {
           typed={typed}
           isLoading={busy === 'loading'}
           onType={setTyped}
-          onOpen={browse}
-          onConfirm={confirm}
+          onOpen={open}
+          onConfirm={() => fileEnding === undefined && confirm()}
         />
       ) : (
         !error && <Skeleton className="h-80" />
@@ -156,7 +172,7 @@ interface ListingProps {
 }
 
 function Listing({ listing, firstPath, typed, isLoading, onType, onOpen, onConfirm }: ListingProps) {
-  const { path, parent, home, drives, folders } = listing
+  const { path, parent, home, drives, folders, files } = listing
   const { t } = useTranslation()
   const list = useRef<HTMLUListElement>(null)
   const field = useRef<HTMLInputElement>(null)
@@ -242,8 +258,17 @@ function Listing({ listing, firstPath, typed, isLoading, onType, onOpen, onConfi
             </ListRow>
           </li>
         ))}
-        {folders.length === 0 && typed === undefined && (
-          <li className="px-2 py-1 text-muted">{t('folderBrowser.empty')}</li>
+        {files?.map((file) => (
+          <li key={file.path}>
+            <ListRow data-path={file.path} onClick={() => onOpen(file.path)}>
+              <Icon icon={FileBox} className="text-subtle" />
+              <span className="min-w-0 flex-1 truncate">{file.name}</span>
+              <span className="text-secondary text-muted tabular-nums">{formatBytes(file.sizeBytes)}</span>
+            </ListRow>
+          </li>
+        ))}
+        {folders.length === 0 && !files?.length && typed === undefined && (
+          <li className="px-2 py-1 text-muted">{t(files ? 'folderBrowser.noFiles' : 'folderBrowser.empty')}</li>
         )}
       </ul>
     </div>
