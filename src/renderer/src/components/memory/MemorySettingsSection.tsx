@@ -108,7 +108,7 @@ function RecallModel({ settings: { model }, onChange }: RecallFieldsProps) {
             .filter((option) => !option.hidden || (model && idOf(option) === idOf(model)))
             .map((option) => ({
               value: idOf(option),
-              label: `${nameProvider(option.providerName)} · ${option.label}`,
+              label: [nameProvider(option.providerName), option.label, option.remoteHost].filter(Boolean).join(' · '),
             })),
           ...(isListed
             ? []

@@ -63,6 +63,19 @@ export function ModelPicker({ options, current, onPick, others = [] }: ModelPick
                 className={optionLook}
               >
                 <span className="min-w-0 flex-1 truncate">{option.label}</span>
+                {option.remoteHost !== undefined && (
+                  <span
+                    title={t('ollama.runsElsewhere', { host: option.remoteHost })}
+                    className="text-secondary text-warning"
+                  >
+                    {option.remoteHost}
+                  </span>
+                )}
+                {option.lacksTools && (
+                  <span title={t('ollama.knowsNoTools')} className="text-secondary whitespace-nowrap text-warning">
+                    {t('ollama.noTools')}
+                  </span>
+                )}
                 <span title={t('settings.modelPricesHint')} className="text-secondary text-muted tabular-nums">
                   {formatModelPrice(option.pricing)}
                 </span>

@@ -2,6 +2,7 @@ import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { Plus, RefreshCw } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
+import { OllamaCardStatus } from '../ollama/OllamaCardStatus.tsx'
 import { nameProvider, useModelOptions } from '../providers/index.ts'
 import { accountOf, describeAccount } from '../providers/signIns.ts'
 import { Button, Icon, IconButton, InlineError } from '../ui/index.ts'
@@ -80,6 +81,7 @@ function ProviderRow({ provider, modelCount, note, isFocusedFirst, onOpen, onRef
           {baseUrl ? `${models} · ${baseUrl}` : models}
           {isSubscription({ provider }) && <Account providerId={id} />}
         </span>
+        {provider.type === 'ollama' && <OllamaCardStatus providerId={id} />}
       </OpenRow>
       {note?.isError && <InlineError className="pt-3">{note.text}</InlineError>}
     </div>

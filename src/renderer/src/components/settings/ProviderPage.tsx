@@ -25,7 +25,7 @@ interface ProviderPageProps {
 /** One provider, or one to be: its connection, and once it is saved also its models. */
 export function ProviderPage({ provider: opened, entry: picked, onBack }: ProviderPageProps) {
   const { t } = useTranslation()
-  const { openNewSession } = useWorkbench()
+  const { openNewSession, openView } = useWorkbench()
   const { catalog, upsert, remove, test } = useProviders()
   const [stored, setProvider] = useState(opened)
   const provider = stored && { ...stored, name: nameProvider(stored.name) }
@@ -74,6 +74,15 @@ export function ProviderPage({ provider: opened, entry: picked, onBack }: Provid
           }}
           onStartSession={opened ? undefined : () => openNewSession()}
         />
+        {provider?.type === 'ollama' && (
+          <Button
+            variant="secondary"
+            className="self-start"
+            onClick={() => openView('models', { providerId: provider.id })}
+          >
+            {t('ollama.manage')}
+          </Button>
+        )}
         {provider && (
           <SectionCard title={t('settings.models')}>
             <ProviderModelList providerId={provider.id} />

@@ -20,8 +20,13 @@ type View =
   | { kind: 'picker' }
   | { kind: 'provider'; provider?: ProviderSummary; entry?: ProviderCatalogEntry }
 
+interface ProvidersSectionProps {
+  /** What is shown first: a provider, or a service from which a new one shall be made. */
+  item?: string
+}
+
 /** Where people connect the services and servers whose models do the work. */
-export function ProvidersSection({ item }: { item?: string }) {
+export function ProvidersSection({ item }: ProvidersSectionProps) {
   const unsaved = useUnsavedProvider()
   // Whoever has looked at something else goes on where they were.
   const [chosen, setView] = useState<View | undefined>(
@@ -36,7 +41,9 @@ export function ProvidersSection({ item }: { item?: string }) {
   // The page stays when that is saved.
   const [leftId] = useState(editedModel?.providerId)
   const opened = providers.find(({ id }) => id === (item ?? leftId))
-  const view = chosen ?? (opened ? { kind: 'provider', provider: opened } : { kind: 'list' })
+  const service = catalog.find(({ id }) => id === item)
+  const first: View = opened || service ? { kind: 'provider', provider: opened, entry: service } : { kind: 'list' }
+  const view = chosen ?? first
   const openNew = (entry: ProviderCatalogEntry) => {
     if (isSubscription({ entry })) void attempt(() => tellFailure(beginSubscription(entry), t('settings.notAdded')))
     else setView({ kind: 'provider', entry })
