@@ -132,6 +132,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     secrets,
     openExternal,
     onModelsHidden: () => sessions.manager.settings.replaceHiddenSessionModels(),
+    approve: (call) => approvals.gate.approve(call),
   })
   const listSecrets = () => providers.store.listApiKeys()
   const listKnownFolders = () => [

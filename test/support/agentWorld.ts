@@ -37,6 +37,9 @@ export async function openAgentWorld(settings: object = {}, options?: Applicatio
     get sessions() {
       return run.world.sessions
     },
+    get approvals() {
+      return run.world.approvals
+    },
     get providers() {
       return run.world.providers
     },

@@ -2,13 +2,12 @@ import {
   type AgentTool,
   type AgentToolContext,
   createTool,
-  describeToolCall,
   isRecord,
   type ToolDeclaration,
   withoutNulls,
 } from '@loomdesk/engine-shared'
 import type { z } from 'zod'
-import type { ApprovalGate } from '../approvals/index.ts'
+import { type ApprovalGate, confirmStep } from '../approvals/index.ts'
 
 interface ActionInput {
   action: string
@@ -59,14 +58,10 @@ export function createActionsTool<Input extends ActionInput>(
     declaration,
     maxRetries: 0,
     async execute(input, context) {
-      const { sessionId, signal } = context
       return actions[input.action as Input['action']](input, {
         context,
-        async confirm(shown, refusal) {
-          const call = { toolName: tool.name, input: shown, facts: describeToolCall(declaration, shown) }
-          const answer = await approvals.approve({ sessionId, ...call, signal, requireConfirmation: true })
-          if (!answer.approved) throw new Error(answer.reason || refusal)
-        },
+        confirm: (shown, refusal) =>
+          confirmStep(approvals, context, { toolName: tool.name, declaration, input: shown, refusal, canRepeat: true }),
       })
     },
   })

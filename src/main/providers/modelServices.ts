@@ -47,6 +47,11 @@ export function nameService(record: ServiceFields): string {
   return findService(record) ?? (record.type === 'openai' ? 'openai-native' : engineIdForRecord(record))
 }
 
+/** Which server gets a provider's key, as "https://api.openai.com". */
+export function findServer(record: ServiceFields): string | undefined {
+  return readOrigin(record.baseUrl ?? getDefaultBaseUrl(nameService(record)))
+}
+
 /** Whether a person runs the models of a provider themselves, and no service sends a bill. */
 export function isOwnServer(record: ServiceFields): boolean {
   const { type, baseUrl } = record

@@ -8,16 +8,20 @@ import {
   primaryAgent,
   visionAuxiliaryAgent,
 } from '@loomdesk/ipc/areas/provider'
+import type { ApprovalGate } from '../approvals/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
+import type { SessionModule } from '../sessions/index.ts'
 import { describeCount, type DoctorProbe } from '../system/index.ts'
 import { askOnce, type Question } from './askOnce.ts'
 import { readAuxiliaryModel } from './auxiliaryModel.ts'
 import { CatalogLoader } from './catalogLoader.ts'
 import { ModelRefresher } from './modelRefresher.ts'
+import { ProviderChanges } from './providerChanges.ts'
 import { buildProviderHandlers } from './providerHandlers.ts'
 import { ProviderSignIn } from './providerSignIn.ts'
 import { type ModelChoice, ProviderStore } from './providerStore.ts'
+import { createProviderTools } from './providerTools.ts'
 
 interface Needs extends ServiceBase {
   /** Keeps the keys. */
@@ -26,10 +30,12 @@ interface Needs extends ServiceBase {
   openExternal(url: string): Promise<void>
   /** The person has left models out of the pickers. */
   onModelsHidden?(): Promise<void>
+  /** Has the person confirm what an agent changes. */
+  approve?: ApprovalGate['approve']
 }
 
 /** Opens the providers of models that the person has configured. */
-export function openProviders({ secrets, openExternal, onModelsHidden, ...base }: Needs) {
+export function openProviders({ secrets, openExternal, onModelsHidden, approve, ...base }: Needs) {
   const store = new ProviderStore({ ...base, secrets })
   const refresher = new ModelRefresher({ ...base, providers: store })
   const catalog = new CatalogLoader({ ...base, providers: store, refresher })
@@ -39,7 +45,11 @@ export function openProviders({ secrets, openExternal, onModelsHidden, ...base }
     openExternal,
     onSignedIn: (id) => refresher.refreshSavedProvider(id),
   })
+  const changes = new ProviderChanges({ ...base, providers: store, refresher, catalog, signIn })
   const stopping = new AbortController()
+  const sessionModule: SessionModule = {
+    tools: () => (approve ? createProviderTools({ providers: store, refresher, changes, approvals: { approve } }) : []),
+  }
   const probe: DoctorProbe = {
     id: 'providers',
     look() {
@@ -61,7 +71,8 @@ export function openProviders({ secrets, openExternal, onModelsHidden, ...base }
     askHelper: (question: Question, chosen?: ModelChoice | null) =>
       askOnce(store, { ...question, ...findHelper(chosen) }),
     settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent, modelCatalogUrl],
-    channels: buildProviderHandlers({ ...base, providers: store, refresher, catalog, signIn, onModelsHidden }),
+    channels: buildProviderHandlers({ ...base, providers: store, refresher, changes, signIn, onModelsHidden }),
+    sessionModule,
     probes: [probe],
     // Other programs of the engine keep the person's keys and sign-ins there.
     guards: () => [{ path: join(base.homeDir, 'data', 'settings'), isSecret: true }],

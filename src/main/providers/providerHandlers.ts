@@ -1,8 +1,6 @@
 import { modelChannels, providerChannels, type ProviderModelCache } from '@loomdesk/ipc/areas/provider'
 import { serve } from '../ipc/index.ts'
-import type { ServiceBase } from '../service/index.ts'
 import { resolveProviderCapabilities } from './adapterCapabilities.ts'
-import type { CatalogLoader } from './catalogLoader.ts'
 import { describeModelCache } from './modelOptions.ts'
 import type { ModelRefresher } from './modelRefresher.ts'
 import { engineIdForRecord } from './modelServices.ts'
@@ -15,25 +13,24 @@ import {
   setModelThinking,
   setModelVision,
 } from './modelSettings.ts'
-import { catalogEntryToUpsert, providerCatalog } from './providerCatalog.ts'
+import { providerCatalog } from './providerCatalog.ts'
+import type { ProviderChanges } from './providerChanges.ts'
 import type { ProviderSignIn } from './providerSignIn.ts'
 import type { ProviderStore } from './providerStore.ts'
 
-interface ProviderHandlerNeeds extends Pick<ServiceBase, 'broadcast'> {
+interface ProviderHandlerNeeds {
   providers: ProviderStore
   refresher: ModelRefresher
-  catalog: CatalogLoader
+  changes: ProviderChanges
   signIn: ProviderSignIn
   onModelsHidden: (() => Promise<void>) | undefined
 }
 
 export function buildProviderHandlers(needs: ProviderHandlerNeeds) {
-  const { providers, refresher, catalog, signIn, broadcast, onModelsHidden } = needs
-  const announce = (providerId: string, models: string[]) =>
-    broadcast({ kind: 'provider-models-updated', payload: { ok: true, providerId, models } })
+  const { providers, refresher, changes, signIn, onModelsHidden } = needs
   const change = async (providerId: string, work: Promise<ProviderModelCache>) => {
     const cache = await work
-    announce(providerId, cache.models)
+    changes.announce(providerId, cache.models)
     return cache
   }
   return serve(
@@ -41,19 +38,8 @@ export function buildProviderHandlers(needs: ProviderHandlerNeeds) {
     {
       'provider:list': () => providers.listProviders().map((record) => providers.summarize(record)),
       'provider:catalog': () => providerCatalog(),
-      'provider:upsert': async (input) => {
-        const summary = await providers.upsertProvider('catalogId' in input ? catalogEntryToUpsert(input) : input)
-        const { id } = summary
-        if (providers.waitsForSignIn(id)) announce(id, providers.requireRecord(id).models ?? [])
-        else refresher.refreshSavedProvider(id)
-        catalog.start()
-        return summary
-      },
-      'provider:delete': async ({ id }) => {
-        signIn.cancel(id)
-        await providers.deleteProvider(id)
-        announce(id, [])
-      },
+      'provider:upsert': (input) => changes.save(input),
+      'provider:delete': ({ id }) => changes.remove(id),
       'provider:test': ({ id }) => refresher.testConnection(id),
       'provider:refreshModels': ({ id }) => refresher.refreshProviderModels(id),
       'provider:oauthStatus': ({ id }) => signIn.getAccount(id),

@@ -23,7 +23,7 @@ import {
   valueFor,
 } from './modelFacts.ts'
 import { checkAlias, suggestProviderAlias } from './providerAlias.ts'
-import { engineIdForRecord, findService, getDefaultBaseUrl, nameService } from './modelServices.ts'
+import { engineIdForRecord, findServer, findService, getDefaultBaseUrl, nameService } from './modelServices.ts'
 import {
   isKnownProvider,
   listAliases,
@@ -45,6 +45,9 @@ export interface ModelChoice {
   /** In place of the model's own. */
   contextWindow?: number
 }
+
+/** What can be changed of a provider without knowing the rest. */
+export type ProviderEdit = Partial<Pick<ProviderInput, 'alias' | 'apiKey' | 'baseUrl' | 'name'>>
 
 /** All that the engine needs to talk to a model. */
 export interface ModelConnection {
@@ -157,18 +160,41 @@ export class ProviderStore {
   }
 
   /** Makes a provider, or edits the one that the input names. */
-  async upsertProvider(input: ProviderInput): Promise<ProviderSummary> {
-    const apiKey = input.apiKey?.trim()
-    checkApiKey(apiKey)
+  upsertProvider(input: ProviderInput): Promise<ProviderSummary> {
+    return this.#save(input.id, () => input)
+  }
+
+  /**
+   * Changes only what is named. What was entered for one server goes to no other one: an address elsewhere clears the key,
+   * unless there is a new one, and the headers.
+   */
+  editProvider(id: string, changes: ProviderEdit): Promise<ProviderSummary> {
+    const describe = (records: readonly ProviderRecord[]) => {
+      const { type, name, baseUrl } = findRecord(records, id)
+      return { type, name, baseUrl, ...changes }
+    }
+    return this.#save(id, describe, { bindsAccess: true })
+  }
+
+  async #save(
+    id: string | undefined,
+    describe: (records: readonly ProviderRecord[]) => ProviderInput,
+    { bindsAccess = false } = {},
+  ): Promise<ProviderSummary> {
     const saved = await this.#lockSecrets(() =>
       this.#update(async (records, unknown) => {
-        const existing = input.id === undefined ? undefined : findRecord(records, input.id)
-        const record = buildRecord(input, existing, [...records, ...unknown])
+        const existing = id === undefined ? undefined : findRecord(records, id)
+        const input = describe(records)
+        const apiKey = input.apiKey?.trim()
+        checkApiKey(apiKey)
+        const built = buildRecord(input, existing, [...records, ...unknown])
+        const isElsewhere = bindsAccess && existing !== undefined && findServer(existing) !== findServer(built)
+        const record = isElsewhere ? { ...built, headers: undefined } : built
         const secretId = apiKeySecretId(record.id)
         // Inside the lock, so that an edit that is refused changes no key.
         const holdsOther = existing && existing.authMode !== record.authMode
         // A sign-in would go out as a key.
-        if (apiKey === '' || holdsOther) await this.#secrets.delete(secretId)
+        if (apiKey === '' || holdsOther || isElsewhere) await this.#secrets.delete(secretId)
         if (apiKey && record.authMode === 'api-key') await this.#secrets.set(secretId, apiKey)
         const next = existing ? records.map((other) => (other === existing ? record : other)) : [...records, record]
         return [next, record]

@@ -1,7 +1,7 @@
 import type { SessionToolFamily } from '@loomdesk/engine-core'
-import { type AgentToolContext, createTool, describeToolCall, type ToolDeclaration } from '@loomdesk/engine-shared'
+import { type AgentToolContext, createTool, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { z } from 'zod'
-import type { ApprovalGate } from '../approvals/index.ts'
+import { type ApprovalGate, confirmStep } from '../approvals/index.ts'
 import { readCredentials } from './credentials.ts'
 import { isSameText } from './vaultEntries.ts'
 import type { VaultStore } from './vaultStore.ts'
@@ -35,12 +35,8 @@ export function createVaultTools({ current, approvals }: Needs): SessionToolFami
     })
     return { vault, groups, entries }
   }
-  const confirm = async (toolName: string, input: object, context: AgentToolContext, refusal: string) => {
-    const { sessionId, signal } = context
-    const facts = describeToolCall(asking, input)
-    const answer = await approvals.approve({ sessionId, toolName, input, facts, signal, requireConfirmation: true })
-    if (!answer.approved) throw new Error(answer.reason || refusal)
-  }
+  const confirm = (toolName: string, input: object, context: AgentToolContext, refusal: string) =>
+    confirmStep(approvals, context, { toolName, declaration: asking, input, refusal, canRepeat: true })
   return {
     identity: 'vault',
     category: 'workspace',

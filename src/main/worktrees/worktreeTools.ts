@@ -1,13 +1,7 @@
 import { findFolderTarget, type SessionToolFamily } from '@loomdesk/engine-core'
-import {
-  createTool,
-  describeToolCall,
-  findRootSession,
-  type ToolDeclaration,
-  withoutNulls,
-} from '@loomdesk/engine-shared'
+import { createTool, findRootSession, type ToolDeclaration, withoutNulls } from '@loomdesk/engine-shared'
 import { z } from 'zod'
-import type { ApprovalGate } from '../approvals/index.ts'
+import { type ApprovalGate, confirmStep } from '../approvals/index.ts'
 import { gitService } from '../git/index.ts'
 import type { SessionManager, SessionRecord } from '../sessions/index.ts'
 import type { FolderChanges } from './folderChanges.ts'
@@ -124,17 +118,12 @@ export function createWorktreeTools(needs: Needs, sessionId: string): SessionToo
           if (worktreePath === undefined) throw new Error('The child session has no worktree to integrate.')
           const baseBranch = wanted ?? own
           if (baseBranch === undefined) throw new Error('A base branch is required to integrate the worktree.')
-          const { sessionId: agentId, signal } = context
-          const input = { name, branch, baseBranch, childSessionId }
-          const facts = describeToolCall(merging, input)
-          const answer = await approvals.approve({
-            sessionId: agentId,
+          await confirmStep(approvals, context, {
             toolName: 'integrate_worktree',
-            input,
-            facts,
-            signal,
+            declaration: merging,
+            input: { name, branch, baseBranch, childSessionId },
+            refusal: 'The merge was denied.',
           })
-          if (!answer.approved) throw new Error(answer.reason || 'The merge was denied.')
           const result = await manager.integrate({ worktreePath, baseBranch })
           return { childSessionId, worktreePath, baseBranch, ...result }
         },

@@ -25,9 +25,10 @@ export function useModelOptions() {
 /** For whoever has changed providers or their models: only newly read models are announced by an event. */
 export const reloadModelOptions = reading.reload
 
-/** Calls back when the models of a provider have been read. Answers a function that ends it. */
+/** Calls back when providers were changed or their models were read, wherever. Answers a function that ends it. */
 export function followModels(onChange: () => void): () => void {
-  return onEvent(({ kind }) => {
-    if (kind === 'provider-models-updated') onChange()
+  return onEvent(({ kind, payload }) => {
+    if (kind === 'provider-models-updated' || (kind === 'config-changed' && payload.keys.includes('providers')))
+      onChange()
   })
 }

@@ -1,4 +1,6 @@
-import { Languages, Moon, Settings, Sun } from 'lucide-react'
+import { isRecord } from '@loomdesk/engine-shared/browser'
+import type { ParseKeys } from 'i18next'
+import { Languages, Moon, Server, Settings, Sun } from 'lucide-react'
 import { contribute, lazyPiece, lazyView, SETTINGS_SECTIONS } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { setConfigValue } from '../../store/index.ts'
@@ -54,8 +56,39 @@ contribute('settings', {
       run: () => setConfigValue('language', isSpanish() ? 'en' : 'es'),
     },
   },
+  tools: {
+    providers: {
+      names: /^providers_(?:catalog|list|models|test)$/,
+      icon: Server,
+      action: 'providerTools.look',
+      question: 'providerTools.askLook',
+      done: 'providerTools.looked',
+    },
+    providerChange: {
+      names: /^providers_(?:upsert|delete)$/,
+      icon: Server,
+      action: 'providerTools.change',
+      question: findProviderQuestion,
+      target: findHost,
+      done: 'providerTools.changed',
+    },
+  },
   settings: [
     { section: 'general', Card: lazyPiece(async () => (await import('./GeneralSection.tsx')).GeneralSection) },
     { section: 'providers', Card: lazyPiece(async () => (await import('./ProvidersSection.tsx')).ProvidersSection) },
   ],
 })
+
+function findProviderQuestion(tool: string, input: unknown): ParseKeys | undefined {
+  if (tool === 'providers_delete') return 'providerTools.askDelete'
+  const { action, key } = isRecord(input) ? input : {}
+  if (action === 'add') return 'providerTools.askAdd'
+  if (action === 'move') return key === 'removed' ? 'providerTools.askMoveWithoutKey' : 'providerTools.askMove'
+  return key === undefined ? 'providerTools.askChange' : 'providerTools.askKey'
+}
+
+/** Where the key of a provider goes. */
+function findHost(input: unknown): string | undefined {
+  const address = isRecord(input) ? input.address : undefined
+  return typeof address === 'string' ? (URL.parse(address)?.host ?? address) : undefined
+}
