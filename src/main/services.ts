@@ -45,6 +45,7 @@ import { createSecretStore } from './secrets/index.ts'
 import type { Service, ServiceBase, World } from './service/index.ts'
 import { openSessions } from './sessions/index.ts'
 import type { Disposer } from './shutdown.ts'
+import { openSessionTools } from './sessionTools/index.ts'
 import { openSideQuestions } from './sideQuestions/index.ts'
 import { openSystem } from './system/index.ts'
 import { openTerminal } from './terminal/index.ts'
@@ -313,6 +314,12 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     }),
     awaySummaries: openAwaySummaries(world),
     mailbox,
+    sessionTools: openSessionTools({
+      ...world,
+      mailbox: mailbox.mailbox,
+      openNewSession: sessions.openNewSession,
+      findProjectFolder: (projectId) => projects.mirror.findCopy(projectId)?.repoPath ?? undefined,
+    }),
     sideQuestions: openSideQuestions({ ...world, mailbox: mailbox.mailbox }),
     ...openMore?.(world),
   }

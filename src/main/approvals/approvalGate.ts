@@ -118,10 +118,18 @@ export class ApprovalGate {
     return this.approvals.handleApprovalRequest({ ...call, facts: { ...facts, asks } })
   }
 
-  /** For what the person themselves begins, also while no turn runs. They are asked in every mode, and for this once. */
-  readonly confirm = ({ sessionId, toolName, input }: Omit<ToolCallRequest, 'facts'>): Promise<ToolCallAnswer> => {
+  /**
+   * For what the person themselves begins, also while no turn runs, and for what goes beyond an agent's own limits. They are
+   * asked in every mode, and for this once.
+   */
+  readonly confirm = ({
+    sessionId,
+    toolName,
+    input,
+    signal,
+  }: Omit<ToolCallRequest, 'facts'>): Promise<ToolCallAnswer> => {
     const facts = describeToolCall({ owner: 'application', effects: [], asks: 'always' }, input)
-    return this.approvals.confirm({ sessionId, toolName, input, facts })
+    return this.approvals.confirm({ sessionId, toolName, input, facts, signal })
   }
 
   readonly askQuestion: AskQuestionExecutor = (question, options, { sessionId, signal }, extras) =>

@@ -1,5 +1,5 @@
 export type { ApprovalGate, ApprovalNeeds } from './approvalGate.ts'
-export { confirmStep } from './confirmStep.ts'
+export { confirmInEveryMode, confirmStep } from './confirmStep.ts'
 export { openApprovals } from './openApprovals.ts'
 export type { GuardedPath, OpenFolder } from './ownFiles.ts'
 export { ALWAYS_ASK_TOOL_POLICIES } from './toolPolicy.ts'

@@ -9,6 +9,8 @@ import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { DoctorProbe } from '../system/index.ts'
 import { EnginePort, startEngine } from './engine.ts'
+import { openNewSession } from './newSessions.ts'
+import type { SessionDraft } from './sessionCreation.ts'
 import { buildSessionHandlers, type SessionHandlerNeeds } from './sessionHandlers.ts'
 import { createSessionManager } from './sessionManager.ts'
 import type { SessionModule } from './sessionModule.ts'
@@ -35,16 +37,19 @@ export function openSessions(needs: Needs) {
     terminateProcess: (pid) => endProcessTree(pid),
   })
   const manager = createSessionManager({ ...needs, engine, sessionSurfaceRegistration: surfaces })
+  const handlerNeeds = { ...needs, sessions: manager }
   let starting: ReturnType<typeof startEngine> | undefined
 
   return {
     manager,
+    /** Makes a session as people do, for an agent of theirs. */
+    openNewSession: (input: SessionDraft) => openNewSession(handlerNeeds, input),
     ptySurfaces: surfaces.ptys,
     browserSurfaces: surfaces.browsers,
     previewSurfaces: surfaces.previews,
     settings: [defaultMode, effortPreference, modelContextWindow, contextTiers],
     channels: {
-      ...buildSessionHandlers({ ...needs, sessions: manager }),
+      ...buildSessionHandlers(handlerNeeds),
       ...serve(executionEnvironmentChannels, { 'executionEnvironment:list': () => listExecutionEnvironments() }),
     },
     probes,

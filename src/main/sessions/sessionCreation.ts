@@ -25,6 +25,9 @@ type CreateInput = ChannelRequest<'session:create'>
 /** A session that starts another one passes on what has started itself. */
 type SessionStarter = SessionOrigin | { sessionId: string }
 
+/** What a session is made from. */
+export type SessionDraft = CreateInput & { startedBy?: SessionStarter }
+
 /** Makes new sessions. The engine takes one up with its first message. */
 export class SessionCreation {
   readonly #needs: Needs
@@ -34,7 +37,7 @@ export class SessionCreation {
   }
 
   /** What is missing or wrong is found before anything is written. */
-  createSession(input: CreateInput): SessionSummary {
+  createSession(input: SessionDraft): SessionSummary {
     return this.add(this.draft(input))
   }
 
@@ -42,7 +45,7 @@ export class SessionCreation {
    * A session as it will be, of which nothing is written yet. Take the time to make what belongs to it, such as a worktree,
    * and `add` it with what you have made and with your mark.
    */
-  draft(input: CreateInput & { startedBy?: SessionStarter }): SessionRecord {
+  draft(input: SessionDraft): SessionRecord {
     const { config, now } = this.#needs
     const { projectPath, projectId, kind, environmentId, title, spendLimitUsd, contextWindow, ultraMode } = input
     // A relative path would mean another folder each time the application is started.
@@ -51,6 +54,7 @@ export class SessionCreation {
     requireAvailableEnvironment(environmentId)
     const model = this.#resolveNewSessionModel(input)
     const id = input.sessionId === undefined ? randomUUID() : this.#checkNewId(input.sessionId)
+    const parentSessionId = typeof input.startedBy === 'object' ? input.startedBy.sessionId : undefined
     return {
       id,
       kind,
@@ -75,6 +79,7 @@ export class SessionCreation {
       pendingApproval: false,
       archived: false,
       origin: this.#resolveOrigin(input.startedBy),
+      ...(parentSessionId !== undefined && { metadata: { parentSessionId } }),
       updatedAt: now(),
     }
   }

@@ -1,51 +1,21 @@
-import type { ChannelRequest } from '@loomdesk/ipc'
 import { sessionChannels, type SessionListEntry, type SessionSummary } from '@loomdesk/ipc/areas/session'
 import { sessionStorageChannels } from '@loomdesk/ipc/areas/sessionStorage'
-import type { FolderStore } from '../folders/index.ts'
 import { serve, type ServedChannel } from '../ipc/index.ts'
-import type { SessionManager } from './sessionManager.ts'
-import type { SessionServices } from './sessionServices.ts'
+import { type NewSessionNeeds, openNewSession } from './newSessions.ts'
 
-export interface SessionHandlerNeeds extends Pick<SessionServices, 'broadcast'> {
-  sessions: SessionManager
-  folders: FolderStore
-  /** Fails for a project that the signed-in account may not work with. */
-  requireProjectAccess?(projectId: string, surface: string): Promise<void>
-  /** Makes a session with a copy of its project. */
-  createInWorktree?(input: ChannelRequest<'session:create'>): Promise<SessionSummary>
-  /** Has a new session go on with the conversation of another one. */
-  takeOver(sessionId: string, create: (id: string) => Promise<SessionSummary>): Promise<SessionSummary>
+export interface SessionHandlerNeeds extends NewSessionNeeds {
   /** Says in which of their folders something is not committed. */
   markWorkspaces?(sessions: readonly SessionSummary[]): Promise<SessionListEntry[]>
 }
 
 export function buildSessionHandlers(needs: SessionHandlerNeeds) {
-  const { sessions, folders, broadcast, requireProjectAccess, createInWorktree, takeOver, markWorkspaces } = needs
+  const { sessions, markWorkspaces } = needs
   const channels = serve(sessionChannels, {
     'session:list': (input) => {
       const listed = sessions.store.list(input?.includeArchived)
       return markWorkspaces?.(listed) ?? listed
     },
-    'session:create': async (input) => {
-      if (input.createWorktree && !createInWorktree) {
-        throw new Error('Cannot create a worktree: no worktree manager configured.')
-      }
-      if (input.projectId !== undefined) {
-        if (!requireProjectAccess) throw new Error('Session project access requires the project service.')
-        await requireProjectAccess(input.projectId, 'Session')
-      }
-      const create = async (fields: typeof input) =>
-        (await (fields.createWorktree ? createInWorktree?.(fields) : undefined)) ??
-        sessions.creation.createSession(fields)
-      const { transitionFromSessionId: source } = input
-      const session = await (source === undefined
-        ? create(input)
-        : takeOver(source, (sessionId) => create({ ...input, sessionId })))
-      // No session lives in a folder that the sidebar does not show.
-      await folders.add(input.projectPath)
-      broadcast({ kind: 'folders-updated', payload: { folderPath: input.projectPath } })
-      return session
-    },
+    'session:create': (input) => openNewSession(needs, input),
     'session:get': ({ sessionId }) => sessions.store.get(sessionId),
     'session:snapshot': ({ sessionId }) => sessions.readSnapshot(sessionId),
     'session:readMessages': ({ sessionId }) => sessions.transcripts.readMessages(sessionId),

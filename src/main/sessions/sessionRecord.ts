@@ -10,7 +10,10 @@ import type { SessionState, SessionSummary } from '@loomdesk/ipc/areas/session'
  * A record may have more fields than stand here, from later versions. They stay in it.
  */
 export interface SessionRecord extends Readonly<
-  Omit<SessionSummary, 'fastMode' | 'lifecycleRevision' | 'planEscalation' | 'raridAzevu' | 'ultraMode'>
+  Omit<
+    SessionSummary,
+    'fastMode' | 'lifecycleRevision' | 'parentSessionId' | 'planEscalation' | 'raridAzevu' | 'ultraMode'
+  >
 > {
   readonly fastMode?: boolean | undefined
   readonly lifecycleRevision?: number
@@ -113,6 +116,7 @@ export function toSummary(record: SessionRecord): SessionSummary {
     agentsAtWork: record.agentsAtWork,
     archived: record.archived,
     origin: record.origin,
+    parentSessionId: readParent(record),
     marks: record.marks,
     handoff: record.handoff,
     planEscalation: record.planEscalation ?? true,
@@ -120,6 +124,11 @@ export function toSummary(record: SessionRecord): SessionSummary {
     lifecycleRevision: record.lifecycleRevision ?? 0,
     updatedAt: record.updatedAt,
   }
+}
+
+function readParent({ metadata }: SessionRecord): string | undefined {
+  const parent = metadata?.parentSessionId
+  return typeof parent === 'string' ? parent : undefined
 }
 
 /** Brings an entry of the file to today's form. Whether an engine runs is a matter of each process, never of the file. */

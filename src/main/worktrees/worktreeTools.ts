@@ -59,21 +59,18 @@ export function createWorktreeTools(needs: Needs, sessionId: string): SessionToo
         async execute({ branch, baseBranch }, context) {
           const parent = requireRecord(findRootSession(context.sessionId))
           const { projectPath, environmentId, providerId, modelId, mode, id: parentSessionId } = parent
-          const child = await copies.createSession(
-            {
-              kind: 'session',
-              projectPath,
-              environmentId,
-              providerId,
-              modelId,
-              mode,
-              title: branch,
-              worktreeBranch: branch,
-              baseBranch,
-              startedBy: { sessionId: parentSessionId },
-            },
-            { metadata: { parentSessionId } },
-          )
+          const child = await copies.createSession({
+            kind: 'session',
+            projectPath,
+            environmentId,
+            providerId,
+            modelId,
+            mode,
+            title: branch,
+            worktreeBranch: branch,
+            baseBranch,
+            startedBy: { sessionId: parentSessionId },
+          })
           return { childSessionId: child.id, workspaceRoot: child.workspaceRoot, branch: child.branch }
         },
       }),

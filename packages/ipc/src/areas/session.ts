@@ -110,6 +110,8 @@ export interface SessionSummary extends SessionTurnSettings {
   archived: boolean
   /** Absent for a session that a person started. It stays for good, and passes on to the sessions that this one starts. */
   origin?: SessionOrigin
+  /** The session whose agent has made this one. */
+  parentSessionId?: string
   marks?: SessionMarks
   /** The session of which it was given an account, until the person detaches it. */
   handoff?: { fromSessionId: string; fromTitle: string }

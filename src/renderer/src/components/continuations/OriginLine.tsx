@@ -5,20 +5,23 @@ import { useTranslation } from '../../i18n/index.ts'
 import { useSession } from '../sessions/index.ts'
 import { Icon } from '../ui/index.ts'
 
-/** Says which conversation a session goes on from, and leads there. Nothing for one that began by itself. */
+/** Says from which conversation a session goes on, or whose agent has made it, and leads there. Nothing for any other one. */
 export function OriginLine({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const workbench = useContext(WorkbenchContext)
-  const { handoff, marks } = useSession(sessionId) ?? {}
-  const originId = handoff?.fromSessionId ?? marks?.continues
+  const { handoff, marks, parentSessionId } = useSession(sessionId) ?? {}
+  const continuedId = handoff?.fromSessionId ?? marks?.continues
+  const originId = continuedId ?? parentSessionId
   const origin = useSession(originId ?? '')
   if (!originId) return null
+  const relation = t(continuedId ? 'continuation.continues' : 'continuation.madeBy')
+  const isGone = t(continuedId ? 'continuation.continuesGone' : 'continuation.madeByGone')
   return (
     <p className="flex min-w-0 items-center gap-1.5 pb-4 text-secondary text-muted">
       <Icon icon={CornerLeftUp} size="sm" className="text-subtle" />
       {origin && workbench ? (
         <>
-          <span className="shrink-0">{t('continuation.continues')}</span>
+          <span className="shrink-0">{relation}</span>
           <button
             type="button"
             className="focus-ring touch-target min-w-0 truncate rounded-control text-fg underline decoration-border-strong underline-offset-3 hover:decoration-fg"
@@ -28,7 +31,7 @@ export function OriginLine({ sessionId }: { sessionId: string }) {
           </button>
         </>
       ) : (
-        <span>{handoff ? `${t('continuation.continues')} ${handoff.fromTitle}` : t('continuation.continuesGone')}</span>
+        <span>{handoff ? `${relation} ${handoff.fromTitle}` : isGone}</span>
       )}
     </p>
   )

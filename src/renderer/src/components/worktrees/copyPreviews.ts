@@ -1,6 +1,6 @@
 import { invoke } from '../../ipc/index.ts'
 import { onReturn, SharedReading, storePerKey } from '../../store/index.ts'
-import { branchSuffix, worktreeBranchName } from './branchName.ts'
+import { branchSuffix, worktreeBranchName } from '../../../../shared/branchName.ts'
 
 /** What a copy of a folder would begin with. Null where there can be none. */
 export const copyPreviewOf = storePerKey(

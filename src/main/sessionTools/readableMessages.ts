@@ -1,0 +1,39 @@
+import { redactBackgroundText } from '@loomdesk/engine-core'
+import {
+  type ContentBlock,
+  type ProviderMessage,
+  TRUNCATE_MARKER_DEFAULT,
+  truncateMiddleByChars,
+} from '@loomdesk/engine-shared'
+
+const MAX_TEXT = 8_000
+
+/** What was said, for the agent of another session. Pictures, and what tools have answered, are named. */
+export function describeMessages(messages: readonly ProviderMessage[], secrets: readonly string[]) {
+  return messages.map(({ role, content }) => {
+    const text = typeof content === 'string' ? content : content.flatMap(describeBlock).join('\n')
+    return {
+      role,
+      text: truncateMiddleByChars(redactBackgroundText(text, secrets), MAX_TEXT, TRUNCATE_MARKER_DEFAULT),
+    }
+  })
+}
+
+function describeBlock(block: ContentBlock): string[] {
+  switch (block.type) {
+    case 'text':
+      return [block.text]
+    case 'image':
+      return ['[a picture]']
+    case 'file':
+      return [`[the file ${block.path}]`]
+    case 'tool_use':
+      return [`[has called ${block.name}]`]
+    case 'tool_result':
+      return [`[what ${block.name ?? 'a tool'} has answered]`]
+    case 'thinking':
+    case 'redacted_thinking':
+      break
+  }
+  return []
+}

@@ -1,0 +1,46 @@
+import { isRecord } from '@loomdesk/engine-shared/browser'
+import { MessagesSquare } from 'lucide-react'
+import { contribute } from '../../contributions/index.ts'
+
+contribute('sessionTools', {
+  tools: {
+    newSession: {
+      names: /^session_create$/,
+      icon: MessagesSquare,
+      action: 'sessionTools.create',
+      question: 'sessionTools.askCreate',
+      target: describeNewSession,
+      done: 'sessionTools.created',
+    },
+    sessionPrompt: {
+      names: /^session_(?:prompt|send_message)$/,
+      icon: MessagesSquare,
+      action: 'sessionTools.write',
+      question: (tool) => (tool === 'session_prompt' ? 'sessionTools.askPrompt' : 'sessionTools.askSend'),
+      target: findSessionName,
+      done: 'sessionTools.written',
+    },
+    sessionLook: {
+      names: /^session_(?:list|get|read_messages)$/,
+      icon: MessagesSquare,
+      action: 'sessionTools.look',
+      question: (_, input) => (findSessionName(input) === undefined ? 'sessionTools.askList' : 'sessionTools.askRead'),
+      target: findSessionName,
+      done: 'sessionTools.looked',
+    },
+  },
+})
+
+/** Where it starts, and with what: "greeter: write the tests". */
+function describeNewSession(input: unknown): string | undefined {
+  if (!isRecord(input) || typeof input.projectPath !== 'string') return undefined
+  const folder = input.projectPath.split(/[\\/]/).findLast((part) => part !== '') ?? input.projectPath
+  const task = [input.title, input.initialPrompt].find(
+    (text): text is string => typeof text === 'string' && text !== '',
+  )
+  return task === undefined ? folder : `${folder}: ${task.split('\n', 1)[0]}`
+}
+
+function findSessionName(input: unknown): string | undefined {
+  return isRecord(input) && typeof input.session === 'string' ? input.session : undefined
+}
