@@ -11,7 +11,7 @@ import { openBackground, type BackgroundDesktop } from './background/index.ts'
 import { openBrowser, type BrowserDesktop } from './browser/index.ts'
 import { openCheckpoints } from './checkpoints/index.ts'
 import { openComments } from './comments/index.ts'
-import { openConfig } from './config/index.ts'
+import { createConfigurationTools, openConfig } from './config/index.ts'
 import { Confirmations } from './confirmations/index.ts'
 import { openContinuations } from './continuations/index.ts'
 import { openDeliverables } from './deliverables/index.ts'
@@ -246,8 +246,14 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const instructions = openInstructions(world)
 
   const listServices = () => Object.values(services)
+  const listSettings = () => listServices().flatMap(({ settings }) => settings ?? [])
   const services: Record<string, Service> = {
-    config: openConfig({ ...base, listSettings: () => listServices().flatMap(({ settings }) => settings ?? []) }),
+    config: {
+      ...openConfig({ ...base, listSettings }),
+      sessionModule: {
+        tools: () => createConfigurationTools({ ...world, listSettings, profilesOf: profiles.profilesOf }),
+      },
+    },
     system,
     updates,
     background: openBackground({ ...base, desktop: host.background }),

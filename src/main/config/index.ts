@@ -1,1 +1,2 @@
+export { createConfigurationTools } from './configurationTool.ts'
 export { openConfig } from './openConfig.ts'

@@ -1,1 +1,1 @@
-export { type ConfiguredAgent, openProfiles } from './openProfiles.ts'
+export { type ConfiguredAgent, openProfiles, type SessionProfiles } from './openProfiles.ts'

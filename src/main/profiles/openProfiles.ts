@@ -1,7 +1,13 @@
 import { resolve } from 'node:path'
 import { buildConfiguredAgentToolDescriptors, createBuiltinToolsList } from '@loomdesk/engine-core'
 import { type AgentTool, isReadOnlyTool } from '@loomdesk/engine-shared'
-import { escalationOrder, profileChannels, profilesSeeded, type ProfileTool } from '@loomdesk/ipc/areas/profile'
+import {
+  escalationOrder,
+  profileChannels,
+  type ProfileDraft,
+  profilesSeeded,
+  type ProfileTool,
+} from '@loomdesk/ipc/areas/profile'
 import { language } from '@loomdesk/ipc/areas/system'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -18,6 +24,14 @@ interface Needs extends ServiceBase {
   sessions: Pick<SessionManager, 'store' | 'subjectTools'>
   /** Those that the person has added. */
   listFolders(): string[]
+}
+
+/** The profiles of one session's place, and the way to change them. */
+export interface SessionProfiles {
+  list(): ReturnType<ProfileStore['list']>
+  /** Makes one, or changes the one at the path. */
+  save(profile: ProfileDraft, previousPath?: string): void
+  delete(path: string): void
 }
 
 /** Opens what people say of the agents to which others can hand work. */
@@ -58,6 +72,15 @@ export function openProfiles({ config, sessions, listFolders, ...needs }: Needs)
         return store.list(projectPath)
       },
     }),
+    /** For the session's agent, which changes them as people do. */
+    profilesOf(sessionId: string): SessionProfiles {
+      const projectPath = findProject(sessionId)
+      return {
+        list: () => store.list(projectPath),
+        save: (profile, previousPath) => store.save(profile, { projectPath, previousPath }),
+        delete: (path) => store.delete(path, projectPath),
+      }
+    },
     /** Those that a session's agent can call, as their files stand now. */
     listAgents(sessionId: string): ConfiguredAgent[] {
       const { profiles } = store.list(findProject(sessionId))

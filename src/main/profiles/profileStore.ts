@@ -22,9 +22,11 @@ interface Findings {
  */
 export class ProfileStore {
   readonly #globalDir: string
+  readonly #broadcast: ServiceBase['broadcast']
 
-  constructor({ dataDir }: Pick<ServiceBase, 'dataDir'>) {
+  constructor({ broadcast, dataDir }: Pick<ServiceBase, 'broadcast' | 'dataDir'>) {
     this.#globalDir = join(dataDir, 'agents')
+    this.#broadcast = broadcast
   }
 
   list(projectPath: string | undefined): Findings {
@@ -62,10 +64,17 @@ export class ProfileStore {
     writeFileAtomicPreservingMode(path, content)
     // Where the case of letters does not count, a new name may still lead to the same file.
     if (previous && !isSameFile(previous.path, path)) rmSync(previous.path)
+    this.#announce(draft.scope)
   }
 
   delete(path: string, projectPath: string | undefined): void {
-    rmSync(requireProfile(this.list(projectPath).profiles, path).path)
+    const profile = requireProfile(this.list(projectPath).profiles, path)
+    rmSync(profile.path)
+    this.#announce(profile.scope)
+  }
+
+  #announce(scope: ProfileScope): void {
+    this.#broadcast({ kind: 'profiles-changed', payload: { scope } })
   }
 
   #getDir(scope: ProfileScope, projectPath: string | undefined): string {

@@ -17,7 +17,7 @@ const ProfileScope = z.enum(['global', 'project'])
 export type ProfileScope = z.infer<typeof ProfileScope>
 
 /** What a person says of an agent to which others can hand work. */
-const ProfileDraft = z.strictObject({
+export const ProfileDraft = z.strictObject({
   name: z.string(),
   /** When to use it, for the agents that choose. */
   description: z.string(),
@@ -101,4 +101,8 @@ export const profileChannels = {
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof profileChannels> {}
   interface Settings extends SettingValues<typeof escalationOrder> {}
+  interface EventPayloads {
+    /** A profile was saved or deleted through the application. */
+    'profiles-changed': { scope: ProfileScope }
+  }
 }

@@ -1,5 +1,5 @@
 import type { ProfileListing } from '@loomdesk/ipc/areas/profile'
-import { invoke } from '../../ipc/index.ts'
+import { invoke, onEvent } from '../../ipc/index.ts'
 import { onReturn, SharedReading, storePerKey, useStore } from '../../store/index.ts'
 
 /** The agents to which others can hand work in a session's folder. Without a session only those that every project has. */
@@ -7,17 +7,24 @@ export const profilesOf = storePerKey(
   (sessionId) =>
     new SharedReading<ProfileListing>({
       read: () => invoke('profile:list', { sessionId: sessionId || undefined }),
-      follow: onReturn,
+      follow: followProfiles,
     }),
 )
 
 /** The same for a folder in which no session works. */
 const profilesIn = storePerKey(
-  (folder) => new SharedReading<ProfileListing>({ read: () => invoke('profile:list', { folder }), follow: onReturn }),
+  (folder) =>
+    new SharedReading<ProfileListing>({ read: () => invoke('profile:list', { folder }), follow: followProfiles }),
 )
 
 /** Those that can run tasks for the session, or in the folder. Empty where they cannot be read, as on a phone's page. */
 export function useAgentNames(sessionId = '', folder?: string): readonly string[] {
   const { value } = useStore(folder === undefined ? profilesOf(sessionId) : profilesIn(folder))
   return value?.profiles.flatMap(({ name, shadowed }) => (shadowed ? [] : [name])) ?? []
+}
+
+/** People edit the files elsewhere, and agents through the application. */
+function followProfiles(onChange: () => void): () => void {
+  const stops = [onReturn(onChange), onEvent(({ kind }) => kind === 'profiles-changed' && onChange())]
+  return () => stops.forEach((stop) => stop())
 }

@@ -57,6 +57,14 @@ contribute('settings', {
     },
   },
   tools: {
+    configuration: {
+      names: /^loom_config$/,
+      icon: Settings,
+      action: 'configTool.action',
+      question: (_, input) => findConfigQuestion(input),
+      target: findConfigSubject,
+      done: 'configTool.done',
+    },
     providers: {
       names: /^providers_(?:catalog|list|models|test)$/,
       icon: Server,
@@ -91,4 +99,47 @@ function findProviderQuestion(tool: string, input: unknown): ParseKeys | undefin
 function findHost(input: unknown): string | undefined {
   const address = isRecord(input) ? input.address : undefined
   return typeof address === 'string' ? (URL.parse(address)?.host ?? address) : undefined
+}
+
+const CONFIG_QUESTIONS: Readonly<Record<string, ParseKeys>> = {
+  set: 'configTool.askSet',
+  undo: 'configTool.askUndo',
+  save_profile: 'configTool.askProfile',
+  delete_profile: 'configTool.askDeleteProfile',
+}
+
+function findConfigQuestion(input: unknown): ParseKeys {
+  const { action, widens } = isRecord(input) ? input : {}
+  if (action === 'save_profile' && widens === true) return 'configTool.askWiderProfile'
+  return CONFIG_QUESTIONS[String(action)] ?? 'configTool.askInspect'
+}
+
+const SETTING_NAMES: Readonly<Record<string, ParseKeys>> = {
+  'backgroundJobs.completionMode': 'configTool.jobEnds',
+  'chat.lastModel': 'configTool.model',
+  'documents.rules': 'configTool.documentRules',
+  'git.authorEmail': 'configTool.commits',
+  'git.authorName': 'configTool.commits',
+  'git.coAuthoredBy': 'configTool.commits',
+  'git.coAuthoredByTrailer': 'configTool.commits',
+  'git.commitTemplate': 'configTool.commits',
+  globalInstructions: 'configTool.instructions',
+  language: 'configTool.language',
+  'memory.enabled': 'configTool.memory',
+  'models.auxiliaryAgent': 'configTool.helperModel',
+  'models.contextTiers': 'configTool.contextSizes',
+  'models.primaryAgent': 'configTool.model',
+  'models.visionAuxiliaryAgent': 'configTool.visionModel',
+  'profiles.escalationOrder': 'configTool.escalation',
+  'terminal.scheme': 'configTool.terminal',
+  'ui.zoom': 'configTool.zoom',
+  'workspace.keybindings': 'configTool.shortcuts',
+}
+
+/** The setting or the profile, as people call it. */
+function findConfigSubject(input: unknown): string | undefined {
+  const { key, name } = isRecord(input) ? input : {}
+  if (typeof key !== 'string') return typeof name === 'string' ? name : undefined
+  const known = SETTING_NAMES[key]
+  return known ? i18n.t(known) : key
 }
