@@ -144,9 +144,9 @@ export async function runApplication(launch: Launch): Promise<void> {
   await sleep(1000)
   if (!isQuitting) await presence.start()
 
-  async function loseWindow(): Promise<void> {
+  async function loseWindow(agentsGoOn?: boolean): Promise<void> {
     base.broadcast({ kind: 'window-closed', payload: {} })
-    if (!isQuitting && (await presence?.mayStay())) await presence?.tellThatItRuns()
+    if (!isQuitting && (agentsGoOn ?? (await presence?.mayStay()))) await presence?.tellThatItRuns()
     else await quit()
   }
 

@@ -19,7 +19,7 @@ async function open(chosen: { language?: 'en' | 'es'; workingAgents?: number; ma
   const shell = new StandInShell(folder)
   const config = new ConfigStore(join(folder, 'config.json'))
   await config.set(language, chosen.language ?? 'en')
-  const onClosed = vi.fn<() => void>()
+  const onClosed = vi.fn<(agentsGoOn?: boolean) => void>()
   const main = await openMainWindow({
     shell,
     config,
@@ -108,10 +108,13 @@ test('whoever closes the window or restarts is asked first while agents work', a
 })
 
 test('whoever closes the window is asked nothing where the agents go on, and is asked when they quit without it', async () => {
-  const { main, options, shell, window, onClosed } = await open({ workingAgents: 1, mayStay: true })
+  const desktop = { workingAgents: 1, mayStay: true }
+  const { main, options, shell, window, onClosed } = await open(desktop)
   expect(await options.confirmClose!()).toBe(true)
+  // The panel dies.
+  desktop.mayStay = false
   window.close()
-  expect(onClosed).toHaveBeenCalledOnce()
+  expect(onClosed.mock.calls).toEqual([[true]])
   expect(main.isOpen()).toBe(false)
 
   expect(await Promise.all([main.confirmQuit(), main.confirmQuit()])).toEqual([true, true])

@@ -18,8 +18,11 @@ export interface MainWindowNeeds extends Pick<WindowOptions, 'page' | 'bridgeScr
   /** Whether the agents go on when the person closes the window. */
   mayStay(): Promise<boolean>
   isQuitting(): boolean
-  /** The window has closed, and comes back only when it is shown again. */
-  onClosed(): void
+  /**
+   * The window has closed, and comes back only when it is shown again. `agentsGoOn` is what the person closed it with: the
+   * panel may have come or gone since. It is missing when nobody decided.
+   */
+  onClosed(agentsGoOn?: boolean): void
   now?(): number
 }
 
@@ -44,7 +47,7 @@ const reopeningIntervalMs = 60_000
  * when its page crashes or the program that shows it dies. A program that dies again within a minute is left alone.
  */
 export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow> {
-  const { shell, config, log, countWorkingAgents, isQuitting, onClosed, now = Date.now } = needs
+  const { shell, config, log, countWorkingAgents, mayStay, isQuitting, onClosed, now = Date.now } = needs
   let reopenedAt = -Infinity
   let window: ShellWindow | undefined
   let opening: Promise<void> | undefined
@@ -76,12 +79,16 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow
   }
 
   async function openAndFollow(): Promise<void> {
-    const opened = await openWindow(needs, confirmQuit)
+    let agentsGoOn: boolean | undefined
+    const opened = await openWindow(needs, async () => {
+      agentsGoOn = await mayStay()
+      return agentsGoOn || confirmQuit()
+    })
     window = opened
     opened.on('closed', () => {
       window = undefined
       if (opened.hasCrashed() && !isQuitting()) void reopen()
-      else onClosed()
+      else onClosed(agentsGoOn)
     })
   }
 
@@ -108,8 +115,8 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow
   }
 }
 
-async function openWindow(needs: MainWindowNeeds, confirmQuit: () => Promise<boolean>): Promise<ShellWindow> {
-  const { shell, config, log, page, bridgeScript, onRequest, countWorkingAgents, mayStay, isQuitting } = needs
+async function openWindow(needs: MainWindowNeeds, confirmClose: () => Promise<boolean>): Promise<ShellWindow> {
+  const { shell, config, log, page, bridgeScript, onRequest, countWorkingAgents, isQuitting } = needs
   const { isMaximized = false, ...bounds } = await loadWindowState(needs)
   const window = await shell.openWindow({
     title: 'LoomDesk',
@@ -121,7 +128,7 @@ async function openWindow(needs: MainWindowNeeds, confirmQuit: () => Promise<boo
     bridgeScript,
     onRequest,
     decideNavigation,
-    ...(countWorkingAgents && { confirmClose: async () => (await mayStay()) || confirmQuit() }),
+    ...(countWorkingAgents && { confirmClose }),
   })
   keepWindowState(window, needs)
 
