@@ -3,6 +3,7 @@ import { pageOrigin } from './address.ts'
 import { Bridge } from './bridge.ts'
 import type { BrowserProcess, PageTarget } from './browserProcess.ts'
 import type { DevToolsEvent } from './devTools.ts'
+import { frameZoomScript } from './frameZoom.ts'
 import type { PageServer } from './pageServer.ts'
 import { PageZoom } from './pageZoom.ts'
 import { askInWindow } from './question.ts'
@@ -55,6 +56,7 @@ export class AppWindow implements ShellWindow {
   #crashed = false
   /** Whether the page is about to lead elsewhere, or to load again. */
   #isNavigating = false
+  #forwardsZoom = false
   #isAsking = false
 
   /** Gives the waiting page its bridge and its place, then lets it load. */
@@ -236,12 +238,18 @@ export class AppWindow implements ShellWindow {
         break
       case 'Page.loadEventFired':
         this.#events.emit('loaded')
+        // The first page has no time to lose. Later ones have the script from the start.
+        if (!this.#forwardsZoom) this.#report(this.#forwardZoom(this.#needs.target.sessionId))
+        this.#forwardsZoom = true
         // The browser lets nobody ask for a page that the person has not touched yet.
         if (this.#options.confirmClose) this.#tell('Runtime.evaluate', { expression: '0', userGesture: true })
         break
       case 'Target.attachedToTarget':
         // The browser itself reports pages, the page reports its frames.
-        if (sessionId) this.#watchFrames(params['sessionId'] as string).catch(() => {})
+        if (sessionId) {
+          const frame = params['sessionId'] as string
+          Promise.all([this.#watchFrames(frame), this.#forwardZoom(frame)]).catch(() => {})
+        }
         break
       case 'Target.targetCrashed':
         if (isOwnPage) this.#events.emit('render-process-gone', describeCrash(params as unknown as TargetCrash))
@@ -260,6 +268,11 @@ export class AppWindow implements ShellWindow {
       devTools.send('Page.enable', {}, sessionId),
       devTools.send('Target.setAutoAttach', attach, sessionId),
     ])
+  }
+
+  /** From frames to the page that they stand in. */
+  #forwardZoom(sessionId: string): Promise<unknown> {
+    return this.#needs.browser.devTools.send('Page.addScriptToEvaluateOnNewDocument', frameZoomScript, sessionId)
   }
 
   /** Whether the window may show an address. What belongs outside is opened there. */

@@ -153,6 +153,25 @@ test('the page learns where a file lies that a person gives it, and nothing of o
   expect([await find(0), await find(1)]).toEqual([path, ''])
 })
 
+test('Ctrl with the wheel over a document in a frame reaches the page, also where no script may run', async () => {
+  await page.evaluate(`
+    turned = 0
+    document.addEventListener('wheel', ({ ctrlKey, deltaY }) => (turned = ctrlKey && deltaY), { once: true })
+    frame = Object.assign(document.createElement('iframe'), { sandbox: '', srcdoc: 'Hello' })
+    frame.style = 'position: fixed; inset: 0; width: 100%; height: 100%'
+    document.body.append(frame)
+  `)
+  await page.mouse.move(200, 200)
+  await page.keyboard.down('Control')
+  const turn = async () => {
+    await page.mouse.wheel(0, -100)
+    return page.evaluate('turned')
+  }
+  await expect.poll(turn).toBe(-100)
+  await page.keyboard.up('Control')
+  await page.evaluate('frame.remove()')
+})
+
 test('a file is saved whatever its kind, and the page hears where', async () => {
   const content = Buffer.from([0, 255, 10])
   for (const name of ['año 5%.json', 'page.html', 'run.sh', 'setup.exe']) {
