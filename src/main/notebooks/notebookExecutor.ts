@@ -14,7 +14,7 @@ import {
   parseNotebook,
   replaceCell,
 } from './notebookFile.ts'
-import { restoreFiles, showCells, showWholeCell } from './showCells.ts'
+import { isCut, restoreFiles, showCells, showWholeCell } from './showCells.ts'
 
 type NotebookExecutor = NonNullable<ToolExecutors['notebook']>
 type NotebookInput = Parameters<NotebookExecutor>[0]
@@ -129,6 +129,9 @@ interface Change {
 function updateCell(json: Buffer, { cells }: Notebook, { cellIndex, cellType, source }: NotebookInput): Change {
   if (cellIndex === undefined) throw new Error('update_cell needs the cellIndex.')
   if (cellType === undefined && source === undefined) throw new Error('update_cell needs a new source or cellType.')
+  if (source !== undefined && isCut(source)) {
+    throw new Error(`You have read only a part of cell ${cellIndex}. Read it alone, then write the whole of it.`)
+  }
   const cell = findCell(cells, cellIndex)
   const previous = joinText(cell.source)
   const changed = { type: cellType ?? cell.cell_type, source: restoreFiles(source ?? previous, previous) }

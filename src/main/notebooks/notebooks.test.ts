@@ -53,6 +53,7 @@ const run = (input: Partial<Input>, sessionId = 's1', metadata = {}) =>
 const update = (cellIndex: number, change: Partial<Input>) => run({ operation: 'update_cell', cellIndex, ...change })
 const append = (source: string, sessionId?: string) => run({ operation: 'append_cell', source }, sessionId)
 const edit = () => update(0, { source: '1' })
+const readText = (answer: unknown, index: number) => (answer as { cells: { source: string }[] }).cells[index]?.source
 const readCells = () => JSON.parse(readFileSync(file, 'utf8')).cells
 
 test.each([
@@ -164,6 +165,8 @@ test('a long notebook is read as its beginnings, and each cell alone', async () 
   const source = 'x = 1  # '.repeat(1_000)
   writeFileSync(file, notebookOf(Array.from({ length: 100 }, () => plot.replace('show()', source))))
   expect(JSON.stringify(await run({})).length).toBeLessThan(120_000)
+  const cut = readText(await run({}), 99)
+  await expect(update(99, { source: cut })).rejects.toThrow('only a part of cell 99')
   expect(await run({ cellIndex: 99 })).toMatchObject({ cells: [{ index: 99, source: `plot()\n${source}` }] })
 })
 
