@@ -118,11 +118,12 @@ export class ApprovalService {
 
   async #review(call: ToolCallRequest, { explanation }: CallVerdict): Promise<CallVerdict> {
     const { sessionId, signal, following = [] } = call
-    const next = following.flatMap((one) => {
-      const verdict = this.#judge(sessionId, one)
-      return verdict.isUpToMode ? { ...one, explanation: verdict.explanation } : []
-    })
-    const status = await this.#needs.reviews?.review(sessionId, { ...call, explanation }, { signal, following: next })
+    const listFollowing = () =>
+      following.flatMap((next) => {
+        const verdict = this.#judge(sessionId, next)
+        return verdict.isUpToMode ? { ...next, explanation: verdict.explanation } : []
+      })
+    const status = await this.#needs.reviews?.review(sessionId, { ...call, explanation }, { signal, listFollowing })
     // The person may have chosen another mode meanwhile, or allowed the tool.
     const verdict = this.#judge(sessionId, call)
     if (status === undefined || !verdict.isUpToMode) return verdict

@@ -48,15 +48,18 @@ export class RiskReviews {
     }
   }
 
-  /** Answers why a person has to decide, or nothing when the call may run. The calls that follow are looked at meanwhile. */
+  /**
+   * Answers why a person has to decide, or nothing when the call may run. The calls that follow in the same answer are looked
+   * at meanwhile.
+   */
   async review(
     sessionId: string,
     call: ReviewedCall,
-    { signal, following }: { signal?: AbortSignal | undefined; following: readonly ReviewedCall[] },
+    { signal, listFollowing }: { signal?: AbortSignal | undefined; listFollowing(): readonly ReviewedCall[] },
   ): Promise<ClassifierStatus | undefined> {
     const rootId = findRootSession(sessionId)
     if (this.#isResting(rootId)) return 'paused'
-    const review = await this.#begin(rootId, call, signal, following)
+    const review = await this.#begin(rootId, call, signal, listFollowing)
     signal?.throwIfAborted()
     if ('verdict' in review) {
       this.#failures.delete(rootId)
@@ -80,18 +83,20 @@ export class RiskReviews {
     rootId: string,
     call: ReviewedCall,
     signal: AbortSignal | undefined,
-    following: readonly ReviewedCall[],
+    listFollowing: () => readonly ReviewedCall[],
   ): Promise<Review> {
     // Only a run that can end takes what was begun for it along.
     if (!signal) return this.#ask(rootId, call)
     const early = this.#early.get(signal) ?? new Map<string, Promise<Review>>()
     this.#early.set(signal, early)
-    for (const one of [call, ...following]) {
-      const key = keyOf(one)
-      if (!early.has(key)) early.set(key, this.#ask(rootId, one, signal))
-    }
-    const review = early.get(keyOf(call))!
+    const begun = early.get(keyOf(call))
     early.delete(keyOf(call))
+    if (begun) return begun
+    const review = this.#ask(rootId, call, signal)
+    for (const next of listFollowing()) {
+      const key = keyOf(next)
+      if (!early.has(key)) early.set(key, this.#ask(rootId, next, signal))
+    }
     return review
   }
 
