@@ -24,6 +24,7 @@ export function NewSessionPage({ folder, projectId, continues, openedAt }: NewSe
       continues={continues}
       onCreated={(sessionId) => replaceDraft(sessionId, openedAt)}
       onOpenSettings={(section, item) => openView('settings', { section, item })}
+      onOpenModels={() => openView('models', {})}
     />
   )
 }

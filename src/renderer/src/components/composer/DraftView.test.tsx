@@ -1,5 +1,5 @@
 import type { ChannelInput } from '@loomdesk/ipc'
-import type { ModelOption } from '@loomdesk/ipc/areas/provider'
+import type { ModelOption, ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { useState } from 'react'
@@ -55,7 +55,10 @@ beforeEach(() => {
   })
 })
 
-const openSettings = (...place: (string | undefined)[]) => log.push(['settings', ...place.filter(Boolean)])
+const ways = {
+  onOpenSettings: (...place: (string | undefined)[]) => void log.push(['settings', ...place.filter(Boolean)]),
+  onOpenModels: () => void log.push('models'),
+}
 
 /** As the workspace does it: the session takes the place of its draft. */
 function Workspace() {
@@ -69,7 +72,7 @@ function Workspace() {
       <InputBox sessionId={sessionId} onClear={() => {}} />
     </WorkbenchContext>
   ) : (
-    <DraftView onCreated={openCreated} onOpenSettings={openSettings} />
+    <DraftView onCreated={openCreated} {...ways} />
   )
 }
 
@@ -276,6 +279,12 @@ test('the first run asks for a model, then for a folder, and keeps what was writ
   await userEvent.click(await screen.findByRole('button', { name: 'Sign in' }))
   expect(log.pop()).toEqual(['settings', 'providers', 'plan'])
 
+  // A server of the person's own can be given some.
+  bridge.answer({ 'provider:list': [{ id: 'work', name: 'Work', type: 'ollama' } as ProviderSummary] })
+  bridge.play(news)
+  await userEvent.click(await screen.findByRole('button', { name: 'Get a model' }))
+  expect(log.pop()).toBe('models')
+
   bridge.answer({ 'provider:allModelOptions': models })
   bridge.play(news)
   await userEvent.click(await screen.findByRole('button', { name: 'Choose a folder' }))
@@ -290,7 +299,7 @@ test('a session of a project does not begin elsewhere without a word, and what w
   const project = projectOf('shop', { title: 'Shop', repoPath: '/code/shop' })
   render(
     <AppStoreProvider>
-      <DraftView project={project} onCreated={() => true} onOpenSettings={openSettings} />
+      <DraftView project={project} onCreated={() => true} {...ways} />
     </AppStoreProvider>,
   )
   await write('Mend the till{Enter}')

@@ -32,10 +32,11 @@ interface DraftViewProps {
   /** The session exists. It takes the place of the draft, unless the person has left that: then the answer is false. */
   onCreated(sessionId: string): boolean
   onOpenSettings(section?: string, item?: string): void
+  onOpenModels(): void
 }
 
 /** Where a session begins. On the first run it shows the one step that is missing. */
-export function DraftView({ folder: beganIn, project, continues, onCreated, onOpenSettings }: DraftViewProps) {
+export function DraftView({ folder: beganIn, project, continues, onCreated, ...ways }: DraftViewProps) {
   const { t } = useTranslation()
   const { create } = useAppActions()
   const models = useModelOptions()
@@ -91,7 +92,8 @@ export function DraftView({ folder: beganIn, project, continues, onCreated, onOp
 
   const missingStep = useMissingStep({
     hasFolder: folder.path !== undefined,
-    openProviders: (id) => onOpenSettings('providers', id),
+    openProviders: (id) => ways.onOpenSettings('providers', id),
+    openModels: ways.onOpenModels,
     chooseFolder: () => setBrowsing(true),
   })
   const isReady = !models.loading && !folder.loading

@@ -118,6 +118,10 @@ const en = {
       label: 'Check the model provider',
       reason: 'Your provider has not offered any models yet.',
     },
+    getModel: {
+      label: 'Get a model',
+      reason: 'Your server has no models yet.',
+    },
     chooseFolder: {
       label: 'Choose a folder',
       reason: 'The agent works on the files of one folder.',
@@ -244,6 +248,10 @@ const es: typeof en = {
     checkProvider: {
       label: 'Revisar el proveedor',
       reason: 'Tu proveedor aún no ha ofrecido ningún modelo.',
+    },
+    getModel: {
+      label: 'Conseguir un modelo',
+      reason: 'Tu servidor aún no tiene modelos.',
     },
     chooseFolder: {
       label: 'Elegir una carpeta',

@@ -15,11 +15,18 @@ interface FirstRun {
   hasFolder: boolean
   /** With an id, at that provider. */
   openProviders(id?: string): void
+  /** Shows what the person's own servers have, and could have. */
+  openModels(): void
   chooseFolder(): void
 }
 
 /** One at a time: a model first, then a folder. Nothing when a session can begin. */
-export function useMissingStep({ hasFolder, openProviders, chooseFolder }: FirstRun): MissingStep | undefined {
+export function useMissingStep({
+  hasFolder,
+  openProviders,
+  openModels,
+  chooseFolder,
+}: FirstRun): MissingStep | undefined {
   const { t } = useTranslation()
   const { options } = useModelOptions()
   const hasModels = options.some(({ hidden }) => !hidden)
@@ -36,8 +43,10 @@ export function useMissingStep({ hasFolder, openProviders, chooseFolder }: First
         run: () => openProviders(id),
       }
     }
-    const step = providers.length > 0 ? 'checkProvider' : 'addProvider'
-    return { reason: t(`firstRun.${step}.reason`), label: t(`firstRun.${step}.label`), run: () => openProviders() }
+    const areOwnServers = providers.length > 0 && providers.every(({ type }) => type === 'ollama')
+    const step = areOwnServers ? 'getModel' : providers.length > 0 ? 'checkProvider' : 'addProvider'
+    const run = areOwnServers ? openModels : () => openProviders()
+    return { reason: t(`firstRun.${step}.reason`), label: t(`firstRun.${step}.label`), run }
   }
   if (hasFolder) return undefined
   return { reason: t('firstRun.chooseFolder.reason'), label: t('firstRun.chooseFolder.label'), run: chooseFolder }
