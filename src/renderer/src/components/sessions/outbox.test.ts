@@ -34,3 +34,21 @@ test('a page that was reloaded before the answer sends the message again under i
   expect(opened.readDraft('s').text).toBe('with a picture\n\nnext')
   expect(opened.readDraft('new-session').text).toBe('no session yet')
 })
+
+test('a message that did not go out comes back, with the reason unless a person has stopped it', async () => {
+  const reasons = ['Stopped. ⟦i18n:sessionRefusal.stopped⟧', 'The disk is full']
+  bridge.answer({
+    'session:send'() {
+      throw new Error(reasons.shift())
+    },
+  })
+  const { sendMessage, readDraft, clearSessionDraft } = await openPage()
+  const { toastStore } = await import('../../store/toasts.ts')
+  await sendMessage(session, { text: 'First', images: [] })
+  expect(readDraft('s')).toMatchObject({ text: 'First', notSent: null })
+  expect(toastStore.getState()).toEqual([])
+  clearSessionDraft('s')
+  await sendMessage(session, { text: 'Second', images: [] })
+  expect(readDraft('s')).toMatchObject({ text: 'Second', notSent: 'The disk is full' })
+  expect(toastStore.getState()).toMatchObject([{ description: 'Fix the login: The disk is full' }])
+})

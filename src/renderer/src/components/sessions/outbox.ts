@@ -1,7 +1,7 @@
 import { type AttachmentRef, type AttachmentReference, formatError } from '@loomdesk/engine-shared/browser'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { i18n } from '../../i18n/index.ts'
-import { invoke } from '../../ipc/index.ts'
+import { invoke, Refusal } from '../../ipc/index.ts'
 import { getRendererDeviceId, newId, pushToast, readStoredJson, writeStorage } from '../../store/index.ts'
 import { recheckActiveOrganization } from '../account/index.ts'
 import { attachFile, promoteAttachments } from '../attachments/index.ts'
@@ -121,10 +121,12 @@ async function whileUnderWay(
     await send()
   } catch (error) {
     isAccepted = false
-    const reason = formatError(error)
+    // A person has done that, and knows.
+    const wasStopped = error instanceof Refusal && error.code === 'sessionRefusal.stopped'
+    const reason = wasStopped ? null : formatError(error)
     returnToDraft(id, prompt, reason)
     // By now the person may be looking at another session.
-    pushToast({ title: i18n.t('chat.sendFailed'), description: title ? `${title}: ${reason}` : reason })
+    if (reason) pushToast({ title: i18n.t('chat.sendFailed'), description: title ? `${title}: ${reason}` : reason })
   }
   const others = (underWay.get(id) ?? []).filter((other) => other !== stored)
   setUnderWay(id, others)
