@@ -34,6 +34,13 @@ export function formatBytes(bytes: number): string {
   return `${formatNumber(bytes / 1024 ** unit, { maximumFractionDigits: 1 })} ${units[unit]}`
 }
 
+/** The size of a model, as those who publish it count: in thousands of thousands. */
+export function formatModelSize(bytes: number): string {
+  const unit = bytes < 1e9 ? 'megabyte' : 'gigabyte'
+  const size = bytes / (unit === 'megabyte' ? 1e6 : 1e9)
+  return formatNumber(size, { style: 'unit', unit, maximumFractionDigits: 1 })
+}
+
 /** An amount in US dollars: "$0.420", "$12.50". */
 export function formatUsd(amount: number): string {
   return formatNumber(amount, { style: 'currency', currency: 'USD', ...decimalsOf(amount) })

@@ -146,8 +146,11 @@ interface HubModels {
 /** What the hub has for these words, once nobody has typed for half a second. */
 function useHubModels(query: string) {
   const [answer, setAnswer] = useState<HubModels>({ query: '', found: [] })
+  // One of them has been chosen. The others stay beside it.
+  const isChosen = answer.found.some(({ name }) => name === query)
+  const isAnswered = query === '' || isChosen || answer.query === query
   useEffect(() => {
-    if (query === '') return undefined
+    if (isAnswered) return undefined
     let isCurrent = true
     const take = (next: HubModels) => isCurrent && setAnswer(next)
     const timer = setTimeout(
@@ -162,9 +165,8 @@ function useHubModels(query: string) {
       isCurrent = false
       clearTimeout(timer)
     }
-  }, [query])
+  }, [query, isAnswered])
   if (query === '') return { found: [], error: undefined, isSearching: false }
-  const isSearching = answer.query !== query
   // The earlier ones stay until there are others.
-  return { found: answer.found, error: isSearching ? undefined : answer.error, isSearching }
+  return { found: answer.found, error: isAnswered ? answer.error : undefined, isSearching: !isAnswered }
 }

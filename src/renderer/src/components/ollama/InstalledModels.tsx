@@ -1,7 +1,7 @@
 import type { OllamaModel } from '@loomdesk/ipc/areas/ollama'
 import { CloudUpload, Trash2, Wrench } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { formatBytes, formatEnd } from '../../i18n/format.ts'
+import { formatModelSize, formatEnd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { tellFailure } from '../../store/index.ts'
@@ -65,7 +65,7 @@ export function InstalledModels({ providerId, models, onReload, onExplore }: Ins
         onOpenChange={() => setRemoved(undefined)}
         destructive
         title={t('ollama.removeTitle', { name: removed?.name })}
-        description={t('ollama.removeHint', { size: formatBytes(removed?.sizeBytes ?? 0) })}
+        description={t('ollama.removeHint', { size: formatModelSize(removed?.sizeBytes ?? 0) })}
         confirmLabel={t('ollama.remove')}
         cancelLabel={t('common.cancel')}
         onConfirm={() =>
@@ -91,7 +91,7 @@ function ModelRow({ providerId, model, onShow, onRemove }: ModelRowProps) {
   const facts = [
     details.parameterSize,
     details.quantizationLevel,
-    remoteHost === undefined && sizeBytes > 0 && formatBytes(sizeBytes),
+    remoteHost === undefined && sizeBytes > 0 && formatModelSize(sizeBytes),
     contextLength !== undefined && t('ollama.holds', { tokens: contextLength }),
   ]
   const move = () =>
@@ -119,7 +119,7 @@ function ModelRow({ providerId, model, onShow, onRemove }: ModelRowProps) {
       <span className="block text-secondary text-muted tabular-nums">{facts.filter(Boolean).join(' · ')}</span>
       {loaded && (
         <span className="block text-secondary text-success tabular-nums">
-          {t('ollama.inMemory', { size: formatBytes(loaded.vramBytes) })}
+          {t('ollama.inMemory', { size: formatModelSize(loaded.vramBytes) })}
           {loaded.contextLength !== undefined && ` · ${t('ollama.reads', { tokens: loaded.contextLength })}`}
           {loaded.expiresAt && ` · ${t('ollama.until', { time: formatEnd(Date.parse(loaded.expiresAt)) })}`}
         </span>

@@ -6,6 +6,7 @@ import { invoke, onEvent } from '../../ipc/index.ts'
 import { SharedReading, storePerKey, tellFailure, useStore } from '../../store/index.ts'
 import { nameProvider } from '../providers/index.ts'
 import { stopTurn } from '../sessions/stopTurn.ts'
+import { runOf } from '../sessions/useLiveRun.ts'
 import { Button, NoticeLine, useVisibleNow } from '../ui/index.ts'
 
 const loadingOf = storePerKey(
@@ -28,23 +29,27 @@ export function LoadingLine({ sessionId }: ComposerPlace) {
 function SessionLoading({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const { value: loading } = useStore(loadingOf(sessionId))
-  const now = useVisibleNow(1000, Boolean(loading))
+  // The composer can stop it as long as this page knows of the message.
+  const isKnown = useStore(runOf(sessionId), ({ turn }) => turn !== null)
+  const now = useVisibleNow(1000, Boolean(loading) && !isKnown)
   if (!loading) return null
   const { model, providerName, startedAt } = loading
   return (
     <NoticeLine
       tone="accent"
       action={
-        <>
-          <span className="text-muted tabular-nums">{formatDuration(now - startedAt)}</span>
-          <Button
-            size="sm"
-            variant="secondary"
-            onClick={() => void tellFailure(stopTurn(sessionId), t('ollama.notStopped'))}
-          >
-            {t('ollama.stop')}
-          </Button>
-        </>
+        !isKnown && (
+          <>
+            <span className="text-muted tabular-nums">{formatDuration(now - startedAt)}</span>
+            <Button
+              size="sm"
+              variant="secondary"
+              onClick={() => void tellFailure(stopTurn(sessionId), t('ollama.notStopped'))}
+            >
+              {t('ollama.stop')}
+            </Button>
+          </>
+        )
       }
     >
       {t('ollama.modelLoads', { model, server: nameProvider(providerName) })}

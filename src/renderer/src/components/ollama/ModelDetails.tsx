@@ -1,7 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import type { OllamaModel, OllamaModelDetail } from '@loomdesk/ipc/areas/ollama'
 import { useEffect, useState } from 'react'
-import { formatBytes, formatDateTime } from '../../i18n/format.ts'
+import { formatModelSize, formatDateTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { InlineError, Modal, Skeleton } from '../ui/index.ts'
@@ -30,7 +30,7 @@ export function ModelDetails({ providerId, model, onClose }: ModelDetailsProps) 
     [t('ollama.quantization'), details?.quantizationLevel],
     [t('ollama.window'), contextLength !== undefined && t('ollama.tokens', { tokens: contextLength })],
     [t('ollama.capabilities'), capabilities?.join(', ')],
-    [t('ollama.size'), sizeBytes > 0 && formatBytes(sizeBytes)],
+    [t('ollama.size'), sizeBytes > 0 && formatModelSize(sizeBytes)],
     [t('ollama.changed'), modifiedAt && formatDateTime(Date.parse(modifiedAt))],
   ]
   return (

@@ -4,6 +4,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { nameProvider } from '../providers/index.ts'
 import { Button, EmptyState, Icon } from '../ui/index.ts'
 import { OpenRow } from '../ui/OpenRow.tsx'
+import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import { OllamaCardStatus } from './OllamaCardStatus.tsx'
 import { useOllamaStatus } from './ollamaServers.ts'
 
@@ -16,15 +17,16 @@ interface ModelsOverviewProps {
 /** The servers of the person, each with what it has. */
 export function ModelsOverview({ servers, onSelectProvider, onAddServer }: ModelsOverviewProps) {
   const { t } = useTranslation()
+  const view = useFocusOnShow()
   if (servers.length === 0) {
     return (
-      <div className="flex items-start gap-1">
+      <div ref={view} className="flex items-start gap-1">
         <Icon icon={Server} size="lg" className="mt-3.5 text-subtle" />
         <EmptyState
           title={t('models.noServers')}
           description={t('models.emptyExplain')}
           action={
-            <Button onClick={onAddServer}>
+            <Button data-autofocus onClick={onAddServer}>
               <Icon icon={Plus} />
               {t('models.addServer')}
             </Button>
@@ -34,19 +36,17 @@ export function ModelsOverview({ servers, onSelectProvider, onAddServer }: Model
     )
   }
   return (
-    <>
-      <header>
-        <h2 className="text-title font-semibold">{t('nav.sections.models')}</h2>
-        <p className="text-pretty text-muted">{t('models.overviewHint')}</p>
-      </header>
-      {servers.map(({ id, name }) => (
+    <div ref={view} className="contents">
+      {/* Its heading, the name of the section, stands above the page. */}
+      <p className="text-pretty text-muted">{t('models.overviewHint')}</p>
+      {servers.map(({ id, name }, index) => (
         <div key={id} className="rounded-block border border-border bg-surface p-4">
-          <OpenRow name={nameProvider(name)} onOpen={() => onSelectProvider(id)}>
+          <OpenRow name={nameProvider(name)} isFocusedFirst={index === 0} onOpen={() => onSelectProvider(id)}>
             <ServerLine providerId={id} />
           </OpenRow>
         </div>
       ))}
-    </>
+    </div>
   )
 }
 

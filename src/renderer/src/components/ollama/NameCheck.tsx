@@ -1,5 +1,5 @@
 import { Check, TriangleAlert } from 'lucide-react'
-import { formatBytes } from '../../i18n/format.ts'
+import { formatModelSize } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { Icon, Spinner } from '../ui/index.ts'
 import type { NameCheckState } from './useModelExists.ts'
@@ -32,7 +32,7 @@ export function NameCheck({ check }: { check: NameCheckState }) {
           <Icon icon={Check} />
           <span>
             {t('ollama.nameFound', { host: check.registryHost })}
-            {check.sizeBytes !== undefined && ` · ${formatBytes(check.sizeBytes)}`}
+            {check.sizeBytes !== undefined && ` · ${formatModelSize(check.sizeBytes)}`}
           </span>
         </span>
       ) : (

@@ -1,7 +1,7 @@
 import type { ModelSource, OllamaModel, PullProgress } from '@loomdesk/ipc/areas/ollama'
 import { BookmarkPlus, Download } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { formatBytes } from '../../i18n/format.ts'
+import { formatModelSize } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { tellFailure, useStore } from '../../store/index.ts'
@@ -41,7 +41,7 @@ export function NamedModel({ source, name, models, pulls, onPull }: NamedModelPr
   const isKept = catalog.some((entry) => entry.name === model)
   const keep = async () => {
     const size = check.kind === 'known' && check.sizeBytes
-    const sizeLabel = size ? formatBytes(size) : undefined
+    const sizeLabel = size ? formatModelSize(size) : undefined
     modelCatalog.publish(await invoke('ollama:catalogAdd', { name: model, sizeLabel }))
   }
   return (

@@ -3,7 +3,7 @@ import type { OllamaModel, OllamaStatus, PullProgress } from '@loomdesk/ipc/area
 import { RefreshCw, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
-import { formatBytes } from '../../i18n/format.ts'
+import { formatModelSize } from '../../i18n/format.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke, isRemoteClient } from '../../ipc/index.ts'
 import { tellFailure, useStore } from '../../store/index.ts'
@@ -153,7 +153,7 @@ export function OllamaManager({ providerId, providerName, onBack }: OllamaManage
 
 function describeServer({ version, baseUrl }: OllamaStatus, models: readonly OllamaModel[] = []): string {
   const bytes = models.reduce((sum, { loaded }) => sum + (loaded?.vramBytes ?? 0), 0)
-  const memory = bytes > 0 && i18n.t('ollama.memory', { size: formatBytes(bytes) })
+  const memory = bytes > 0 && i18n.t('ollama.memory', { size: formatModelSize(bytes) })
   return [`Ollama ${version}`, baseUrl, memory].filter(Boolean).join(' · ')
 }
 

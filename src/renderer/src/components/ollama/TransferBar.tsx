@@ -1,5 +1,5 @@
 import { X } from 'lucide-react'
-import { formatBytes } from '../../i18n/format.ts'
+import { formatModelSize } from '../../i18n/format.ts'
 import { IconButton, Progress, type ProgressProps } from '../ui/index.ts'
 
 interface TransferBarProps extends Pick<ProgressProps, 'tone'> {
@@ -19,7 +19,7 @@ interface TransferBarProps extends Pick<ProgressProps, 'tone'> {
 /** How far a model is on its way. */
 export function TransferBar(props: TransferBarProps) {
   const { model, percent, completedBytes, totalBytes, phase, rest, tone, cancelLabel, onCancel } = props
-  const sizes = totalBytes > 0 && `${formatBytes(completedBytes)} / ${formatBytes(totalBytes)}`
+  const sizes = totalBytes > 0 && `${formatModelSize(completedBytes)} / ${formatModelSize(totalBytes)}`
   return (
     <>
       <div className="flex min-h-control items-center gap-2 tabular-nums">

@@ -9,7 +9,7 @@ import { OllamaManager } from './OllamaManager.tsx'
 import { PermissionHelp } from './PermissionHelp.tsx'
 import { UploadRow } from './UploadRow.tsx'
 
-const GB = 1024 ** 3
+const GB = 1e9
 
 const models: OllamaModel[] = [
   {

@@ -10,7 +10,7 @@ import { suggestModelName } from './modelNames.ts'
 import { ModelsPage } from './ModelsPage.tsx'
 import { publicKeyCommand } from './publicKeyCommand.ts'
 
-const GB = 1024 ** 3
+const GB = 1e9
 const server = (id: string) => ({ id, name: id, type: 'ollama' }) as ProviderSummary
 const statusOf = (providerId: string, modelCount = 1): OllamaStatus => ({
   providerId,
@@ -150,7 +150,7 @@ test('a name is looked up once the person has typed it, and what is missing diff
   await screen.findByText('“qwen33” does not exist at registry.test')
   expect(screen.queryByRole('button', { name: 'Download' })).toBeNull()
   await write('unknown')
-  await screen.findByText(/^Nobody knows whether it exists: Cannot reach/)
+  await screen.findByText(/^It could not be looked up: Cannot reach/)
   await write('small coder')
   expect(asked).toEqual(['ollama qwen33', 'ollama unknown'])
 

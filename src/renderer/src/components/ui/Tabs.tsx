@@ -5,7 +5,12 @@ import { cn } from './cn.ts'
 export const Tabs = Primitive.Root
 
 export function TabsList({ className, ...rest }: ComponentProps<typeof Primitive.List>) {
-  return <Primitive.List className={cn('flex gap-4 overflow-x-auto border-b border-border', className)} {...rest} />
+  return (
+    <Primitive.List
+      className={cn('flex gap-4 overflow-x-auto overflow-y-hidden border-b border-border', className)}
+      {...rest}
+    />
+  )
 }
 
 export function TabsTrigger({ className, ...rest }: ComponentProps<typeof Primitive.Trigger>) {
