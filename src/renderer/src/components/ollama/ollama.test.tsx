@@ -6,6 +6,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { WorkbenchContext, type Workbench } from '../../contributions/index.ts'
 import { formatEta, RemainingTime } from './eta.ts'
+import { LoadingLine } from './LoadingLine.tsx'
 import { suggestModelName } from './modelNames.ts'
 import { ModelsPage } from './ModelsPage.tsx'
 import { publicKeyCommand } from './publicKeyCommand.ts'
@@ -198,6 +199,18 @@ test('an upload asks before it takes the place of an installed model', async () 
       ['letters', path, true],
     ]),
   )
+})
+
+test('a message that waits for its model can be stopped, also on a page that was opened meanwhile', async () => {
+  const loading = { model: 'qwen3:8b', providerName: 'desk', startedAt: Date.now() }
+  const stopped: string[] = []
+  bridge.answer({ 'ollama:loading': loading, 'session:stop': ({ sessionId }) => void stopped.push(sessionId) })
+  render(<LoadingLine sessionId="s" />)
+  await screen.findByText('Loading qwen3:8b on desk')
+  await userEvent.click(screen.getByRole('button', { name: 'Stop' }))
+  expect(stopped).toEqual(['s'])
+  act(() => bridge.play({ kind: 'ollama-loading', sessionId: 's', payload: { loading: null } }))
+  expect(screen.queryByText(/^Loading/)).toBeNull()
 })
 
 test('the remaining time follows the speed of the last seconds', () => {
