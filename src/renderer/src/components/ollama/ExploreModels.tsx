@@ -1,7 +1,6 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ModelSource, OllamaCatalogEntry, OllamaModel, PullProgress } from '@loomdesk/ipc/areas/ollama'
 import { Check, Download, X } from 'lucide-react'
-import { useEffect, useState, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import { formatTokens } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { matchesSearch } from '../../i18n/search.ts'
@@ -10,6 +9,7 @@ import { tellFailure, useStore } from '../../store/index.ts'
 import { Button, Icon, IconButton, InlineError, SortableRow, Spinner } from '../ui/index.ts'
 import { isSameModel } from './modelNames.ts'
 import { modelCatalog } from './modelSources.ts'
+import { useDelayedAnswer } from './useDelayedAnswer.ts'
 
 interface ExploreModelsProps {
   source: ModelSource | undefined
@@ -27,7 +27,7 @@ export function ExploreModels({ source, query, models, pulls, onPull, onChoose }
   const { t } = useTranslation()
   const { value: catalog = [], error } = useStore(modelCatalog)
   const words = query.trim()
-  const hub = useHubModels(source?.search === 'huggingface' ? words : '')
+  const hub = useHubModels(source, words)
   const kept = catalog.filter(({ name, description = '' }) => matchesSearch(words, name, description))
   const names = catalog.map(({ name }) => name)
   const change = (changed: Promise<readonly OllamaCatalogEntry[]>) =>
@@ -137,36 +137,16 @@ function ModelLine({ name, size, description }: { name: string; size?: string; d
   )
 }
 
-interface HubModels {
-  query: string
-  found: readonly OllamaCatalogEntry[]
-  error?: string
-}
-
-/** What the hub has for these words, once nobody has typed for half a second. */
-function useHubModels(query: string) {
-  const [answer, setAnswer] = useState<HubModels>({ query: '', found: [] })
-  // One of them has been chosen. The others stay beside it.
-  const isChosen = answer.found.some(({ name }) => name === query)
-  const isAnswered = query === '' || isChosen || answer.query === query
-  useEffect(() => {
-    if (isAnswered) return undefined
-    let isCurrent = true
-    const take = (next: HubModels) => isCurrent && setAnswer(next)
-    const timer = setTimeout(
-      () =>
-        void invoke('ollama:search', { query }).then(
-          (found) => take({ query, found }),
-          (error: unknown) => take({ query, found: [], error: formatError(error) }),
-        ),
-      500,
-    )
-    return () => {
-      isCurrent = false
-      clearTimeout(timer)
-    }
-  }, [query, isAnswered])
-  if (query === '') return { found: [], error: undefined, isSearching: false }
-  // The earlier ones stay until there are others.
-  return { found: answer.found, error: isAnswered ? answer.error : undefined, isSearching: !isAnswered }
+/** What a hub has for these words. */
+function useHubModels(source: ModelSource | undefined, words: string) {
+  const isHub = source?.search === 'huggingface' && words !== ''
+  // Only the names of models have a slash. Whoever looks at one still sees the others beside it.
+  const key = isHub && !words.includes('/') ? words : undefined
+  const answer = useDelayedAnswer(key, () => invoke('ollama:search', { query: words }))
+  const isSearching = key !== undefined && answer?.key !== key
+  return {
+    found: (isHub && answer?.value) || [],
+    error: isHub && !isSearching ? answer?.error : undefined,
+    isSearching,
+  }
 }

@@ -1,6 +1,6 @@
 import type { ModelSource, OllamaModel, PullProgress } from '@loomdesk/ipc/areas/ollama'
 import { BookmarkPlus, Download } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { formatModelSize } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
@@ -9,6 +9,7 @@ import { Button, Icon, IconButton, Select } from '../ui/index.ts'
 import { findRepository, isSameModel } from './modelNames.ts'
 import { modelCatalog } from './modelSources.ts'
 import { NameCheck } from './NameCheck.tsx'
+import { useDelayedAnswer } from './useDelayedAnswer.ts'
 import { useModelExists } from './useModelExists.ts'
 
 interface NamedModelProps {
@@ -82,23 +83,7 @@ export function NamedModel({ source, name, models, pulls, onPull }: NamedModelPr
 
 /** In which sizes a hub has the model. None while that is not known, and then its usual one is taken. */
 function useQuantizations(repository: string | undefined): readonly string[] {
-  const [found, setFound] = useState<{ repository: string; labels: readonly string[] }>()
-  useEffect(() => {
-    if (repository === undefined) return undefined
-    let isCurrent = true
-    const timer = setTimeout(
-      () =>
-        void invoke('ollama:quantizations', { repo: repository }).then(
-          (labels) => isCurrent && setFound({ repository, labels }),
-          // The check of the name tells what is wrong.
-          () => {},
-        ),
-      500,
-    )
-    return () => {
-      isCurrent = false
-      clearTimeout(timer)
-    }
-  }, [repository])
-  return found && found.repository === repository ? found.labels : []
+  // The check of the name tells what is wrong.
+  const answer = useDelayedAnswer(repository, () => invoke('ollama:quantizations', { repo: repository! }))
+  return (answer?.key === repository && answer?.value) || []
 }

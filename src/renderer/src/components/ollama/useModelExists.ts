@@ -1,10 +1,6 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ModelExistence } from '@loomdesk/ipc/areas/ollama'
-import { useEffect, useState } from 'react'
 import { invoke } from '../../ipc/index.ts'
-
-/** So long nothing has to change before a registry is asked. */
-const DEBOUNCE_MS = 500
+import { useDelayedAnswer } from './useDelayedAnswer.ts'
 
 export type NameCheckState =
   | { kind: 'idle' | 'checking' }
@@ -17,25 +13,11 @@ export function useModelExists(sourceId: string | undefined, model: string): Nam
   const name = model.trim()
   // With a space in it, it is words to search.
   const isName = sourceId !== undefined && name !== '' && !/\s/.test(name)
-  const key = isName ? `${sourceId} ${name}` : ''
-  const [answer, setAnswer] = useState<{ key: string; state: NameCheckState }>()
-  useEffect(() => {
-    if (!isName) return undefined
-    let isCurrent = true
-    const take = (state: NameCheckState) => isCurrent && setAnswer({ key, state })
-    const timer = setTimeout(
-      () =>
-        void invoke('ollama:exists', { sourceId, model: name }).then(
-          (found) => take({ kind: 'known', ...found }),
-          (error: unknown) => take({ kind: 'unavailable', message: formatError(error) }),
-        ),
-      DEBOUNCE_MS,
-    )
-    return () => {
-      isCurrent = false
-      clearTimeout(timer)
-    }
-  }, [isName, key, sourceId, name])
+  const key = isName ? `${sourceId} ${name}` : undefined
+  const answer = useDelayedAnswer(key, () => invoke('ollama:exists', { sourceId: sourceId!, model: name }))
   if (!isName) return { kind: 'idle' }
-  return answer?.key === key ? answer.state : { kind: 'checking' }
+  if (!answer || answer.key !== key) return { kind: 'checking' }
+  return answer.error === undefined
+    ? { kind: 'known', ...answer.value }
+    : { kind: 'unavailable', message: answer.error }
 }
