@@ -18,12 +18,7 @@ export function SafeModeSwitch() {
   return (
     <div className="flex flex-col gap-2">
       <SettingRow label={t('doctor.checks.safe-mode')} hint={t('doctor.safeModeHint')}>
-        <Switch
-          aria-label={t('doctor.checks.safe-mode')}
-          checked={enabled}
-          disabled={isBusy}
-          onCheckedChange={change}
-        />
+        <Switch aria-label={t('doctor.checks.safe-mode')} checked={enabled} onCheckedChange={change} />
       </SettingRow>
       {isolated.length > 0 && (
         <div className="flex flex-wrap gap-2">

@@ -11,5 +11,6 @@ export const safeMode = new SharedReading({ read: () => invoke('system:safeModeG
 /** Also writes a damaged setting anew. */
 export async function setSafeMode(state: SafeModeState): Promise<void> {
   safeMode.publish(await invoke('system:safeModeSet', state))
-  await doctorChecks.reload()
+  // The next choice need not wait for what has nothing to do with it.
+  void doctorChecks.reload()
 }

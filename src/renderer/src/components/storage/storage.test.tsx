@@ -58,6 +58,7 @@ test('of 2,000 sessions a person deletes five, and reads what became of each', a
   await user.click(question.getByRole('button', { name: 'Delete 5 sessions' }))
 
   await screen.findByText('3 sessions were deleted, which freed 5.9 MB.')
+  expect(document.activeElement).toBe(screen.getByRole('status'))
   screen.getByText('“Chat 3” was deleted, but something of it is left. The next start removes it.')
   screen.getByText(/at work in another LoomDesk process/)
   screen.getByText('“Chat 4” was not deleted.')
