@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { createWriteStream, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
-import { OllamaUploadService } from '../src/main/ollama/ollamaUploadService.ts'
+import { createOllamaUploadService } from '../src/main/ollama/ollamaUploadService.ts'
 import { makeFolderOnDisk, type Measurement, timeByTurns } from './measure.ts'
 
 const FILE_BYTES = 1024 ** 3
@@ -63,7 +63,7 @@ export async function bench(): Promise<Measurement[]> {
 
 async function upload(baseUrl: string, filePath: string): Promise<void> {
   const end = Promise.withResolvers<void>()
-  const service = new OllamaUploadService({
+  const service = createOllamaUploadService({
     resolveEndpoint: () => ({ baseUrl }),
     broadcast: ({ phase, error }) => phase === 'error' && end.reject(new Error(error)),
     modelsChanged: () => end.resolve(),

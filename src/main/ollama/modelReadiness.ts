@@ -13,6 +13,7 @@ const ANSWER_TOKENS = 1_024
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
   service: Pick<OllamaService, 'prepare'>
+  modelsChanged(change: { providerId: string }): void
   providers: ProviderStore
   sessions: Pick<SessionManager, 'store'>
 }
@@ -88,11 +89,12 @@ export class ModelReadiness {
   /** The same for an agent that works without a session of its own. */
   async readyModel(choice: ModelChoice, signal: AbortSignal): Promise<void> {
     if (this.#findServer(choice) === undefined) return
-    const { log, providers, service } = this.#needs
+    const { log, modelsChanged, providers, service } = this.#needs
     const { providerId, modelId } = choice
     try {
-      const contextLength = await service.prepare(providerId, modelId, signal)
-      await providers.setServedWindow(providerId, modelId, contextLength)
+      const { isNew, contextLength } = await service.prepare(providerId, modelId, signal)
+      const hasOtherWindow = await providers.setServedWindow(providerId, modelId, contextLength)
+      if (isNew || hasOtherWindow) modelsChanged({ providerId })
     } catch (error) {
       signal.throwIfAborted()
       // The message goes out all the same: whatever is wrong, the conversation then tells it in the usual way.

@@ -41,10 +41,21 @@ interface Needs {
   log: Pick<Logger, 'info' | 'warn'>
 }
 
+interface PreparedModel {
+  isNew: boolean
+  contextLength?: number
+}
+
 type Details = Readonly<Record<string, unknown>>
 
 /** Manages the models of Ollama servers. Whoever changes something, a person or an agent, everybody hears of it. */
-export class OllamaService {
+export function createOllamaService(needs: Needs): OllamaService {
+  return new OllamaService(needs)
+}
+
+export type { OllamaService }
+
+class OllamaService {
   readonly #needs: Needs
   readonly #pulls: Transfers<PullProgress>
   #isClosing = false
@@ -92,9 +103,10 @@ export class OllamaService {
 
   /**
    * Brings a model into memory as a message to it would do. Answers how many tokens it can read there, which older servers do
-   * not say. Another program may have loaded it with a larger window than the next message gets.
+   * not say, and whether it was there like that before: another program may have loaded it with a larger window than the
+   * next message gets. Interfaces do not hear of it.
    */
-  async prepare(providerId: string, model: string, signal: AbortSignal): Promise<number | undefined> {
+  async prepare(providerId: string, model: string, signal: AbortSignal): Promise<PreparedModel> {
     const endpoint = this.#needs.resolveEndpoint(providerId)
     const readLoaded = async () => {
       const models = readEntries(await ask(endpoint, '/api/ps', { signal }), 'models')
@@ -103,9 +115,8 @@ export class OllamaService {
     const before = await readLoaded()
     await ask(endpoint, '/api/generate', { method: 'POST', body: { model }, timeoutMs: LOAD_TIMEOUT_MS, signal })
     const after = await readLoaded()
-    const isNew = after && (!before || before.context_length !== after.context_length)
-    if (isNew) this.#needs.modelsChanged({ providerId })
-    return readTokens(after?.context_length)
+    const isNew = after !== undefined && (!before || before.context_length !== after.context_length)
+    return { isNew, contextLength: readTokens(after?.context_length) }
   }
 
   async unload(providerId: string, model: string): Promise<void> {

@@ -225,14 +225,16 @@ function resolveServer(servers: readonly Server[], server: string | undefined): 
   throw new Error(`There is no Ollama server called "${server}". Registered ones: ${registered}.`)
 }
 
-function describeModel({ name, sizeBytes, details, contextLength, capabilities = [], loaded }: OllamaModel): string {
+function describeModel(model: OllamaModel): string {
+  const { name, sizeBytes, details, contextLength, capabilities = [], loaded, remoteHost } = model
   const { parameterSize, quantizationLevel } = details
   const size = sizeBytes > 0 ? toGigabytes(sizeBytes) : undefined
   const facts = [size, parameterSize, quantizationLevel].filter(Boolean).join(', ')
   const context = contextLength === undefined ? '' : `, ${contextLength} ctx`
   const abilities = capabilities.length > 0 ? `, capabilities: ${capabilities.join('/')}` : ''
   const memory = loaded ? ` — LOADED (${toGigabytes(loaded.vramBytes)} in VRAM)` : ''
-  return `- ${name} (${facts})${context}${abilities}${memory}`
+  const elsewhere = remoteHost ? ` — RUNS AT ${remoteHost}, which gets the whole conversation` : ''
+  return `- ${name} (${facts})${context}${abilities}${memory}${elsewhere}`
 }
 
 function toGigabytes(bytes: number): string {

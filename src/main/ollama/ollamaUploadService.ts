@@ -27,7 +27,11 @@ interface Upload {
 }
 
 /** Installs models that people have as files on Ollama servers. */
-export class OllamaUploadService {
+export function createOllamaUploadService(needs: Needs): OllamaUploadService {
+  return new OllamaUploadService(needs)
+}
+
+class OllamaUploadService {
   readonly #needs: Needs
   readonly #uploads: Transfers<UploadProgress>
 

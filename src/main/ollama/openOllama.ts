@@ -7,10 +7,10 @@ import { huggingFaceQuantizations, modelExists, searchHuggingFace } from './mode
 import { OllamaCatalogStore } from './ollamaCatalogStore.ts'
 import { createOllamaPullStore } from './ollamaPullStore.ts'
 import { resolveOllamaEndpoint } from './ollamaRequests.ts'
-import { OllamaService } from './ollamaService.ts'
+import { createOllamaService } from './ollamaService.ts'
 import { OllamaSourceStore, unknownSource } from './ollamaSourceStore.ts'
 import { createOllamaTools } from './ollamaTools.ts'
-import { OllamaUploadService } from './ollamaUploadService.ts'
+import { createOllamaUploadService } from './ollamaUploadService.ts'
 
 interface Needs extends World {
   /** Asks a provider anew for its models. */
@@ -27,19 +27,19 @@ export function openOllama({ refreshProviderModels, ...world }: Needs) {
       log.warn({ err: error, ...payload }, 'Ollama provider model refresh failed')
     })
   }
-  const service = new OllamaService({
+  const service = createOllamaService({
     resolveEndpoint,
     modelsChanged,
     broadcast: (payload) => broadcast({ kind: 'ollama-pull', payload }),
     pullStore: createOllamaPullStore(world),
     log,
   })
-  const uploads = new OllamaUploadService({
+  const uploads = createOllamaUploadService({
     resolveEndpoint,
     modelsChanged,
     broadcast: (payload) => broadcast({ kind: 'ollama-upload', payload }),
   })
-  const readiness = new ModelReadiness({ ...world, service })
+  const readiness = new ModelReadiness({ ...world, service, modelsChanged })
   const sources = new OllamaSourceStore(world)
   const catalog = new OllamaCatalogStore(world)
   const search = (query: string) => searchHuggingFace(query, config.get(hubUrl))

@@ -28,14 +28,17 @@ test('a download goes on through a long silence, and its model is there once the
   await Promise.all([invoke('ollama:pull', pull), invoke('ollama:pull', pull)])
   await expect.poll(() => phasesOf(heard('ollama-pull')).at(-1)).toBe('verifying')
   await expect(invoke('ollama:pulls')).resolves.toMatchObject([{ ...pull, phase: 'verifying', percent: 100 }])
-  // Node.js looks at its time limits once a second.
-  await new Promise((resolve) => setTimeout(resolve, 1_500))
+  // Others give up meanwhile.
+  const request = { method: 'POST', body: JSON.stringify({ model: 'qwen3:4b' }) }
+  await expect(fetch(`${ollama.origin}/api/pull`, request).then((answer) => answer.text())).rejects.toThrow(
+    /terminated|failed/,
+  )
   expect(heard('ollama-models-changed')).toEqual([])
   letGo()
   await expect.poll(() => heard('ollama-models-changed')).toEqual([{ providerId: ollama.id }])
   expect(phasesOf(heard('ollama-pull'))).toEqual(['manifest', 'downloading', 'verifying', 'writing', 'done'])
   expect(heard('ollama-pull').at(-1)).toMatchObject({ percent: 100, completedBytes: 5.2e9, totalBytes: 5.2e9 })
-  expect(ollama.requests.filter(({ path }) => path === '/api/pull')).toHaveLength(1)
+  expect(ollama.requests.filter(({ path, body }) => path === '/api/pull' && body.model === MODEL)).toHaveLength(1)
   await expect(invoke('ollama:pulls')).resolves.toEqual([])
   await expect.poll(async () => (await invoke('provider:modelOptions')).map(({ modelId }) => modelId)).toContain(MODEL)
 })

@@ -220,15 +220,19 @@ export class ProviderStore {
     })
   }
 
-  /** How much of a conversation the server of a model lets it read, as far as the server says it. */
-  async setServedWindow(id: string, modelId: string, tokens: number | undefined): Promise<void> {
-    if (valueFor(this.getProviderRecord(id)?.servedModelContextWindows, modelId) === tokens) return
+  /**
+   * Notes how much of a conversation the server of a model lets it read, as far as the server says it. Answers whether that is
+   * new.
+   */
+  async setServedWindow(id: string, modelId: string, tokens: number | undefined): Promise<boolean> {
+    if (valueFor(this.getProviderRecord(id)?.servedModelContextWindows, modelId) === tokens) return false
     await this.updateRecord(id, ({ servedModelContextWindows }) => {
       const windows = new Map(Object.entries(servedModelContextWindows ?? {}))
       if (tokens === undefined) windows.delete(modelId)
       else windows.set(modelId, tokens)
       return { servedModelContextWindows: Object.fromEntries(windows) }
     })
+    return true
   }
 
   /** The way to a model, for sessions and single questions alike. Throws when there is no such provider. */
