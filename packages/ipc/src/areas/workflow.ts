@@ -6,7 +6,7 @@ const id = z.string().trim().min(1)
 
 const stepKinds = ['inspect', 'implement', 'review', 'summarize', 'delegate'] as const satisfies WorkflowStepKind[]
 
-const WorkflowStep = z.strictObject({
+export const WorkflowStep = z.strictObject({
   id,
   kind: z.enum(stepKinds),
   objective: z.string(),
