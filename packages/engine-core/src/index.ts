@@ -45,6 +45,7 @@ export {
   writeEndReason,
 } from './agents/index.ts'
 export type { ChosenModel, ConfiguredAgentConfig, WantedModel } from './agents/index.ts'
+export { getNextCronTime, validateCronPattern, validateTimezone } from './automations/index.ts'
 export {
   CheckpointError,
   Checkpoints,

@@ -1,0 +1,2 @@
+export { validateCronPattern } from './cronPattern.ts'
+export { getNextCronTime, validateTimezone } from './cronSchedule.ts'
