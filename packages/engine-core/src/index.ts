@@ -45,7 +45,37 @@ export {
   writeEndReason,
 } from './agents/index.ts'
 export type { ChosenModel, ConfiguredAgentConfig, WantedModel } from './agents/index.ts'
-export { getNextCronTime, validateCronPattern, validateTimezone } from './automations/index.ts'
+export {
+  getNextCronTime,
+  readScheduleOwner,
+  readSchedulePermissions,
+  readScheduleTarget,
+  readWorkflowTarget,
+  runToExecution,
+  ScheduleRevisionConflict,
+  slugifyCronSpecName,
+  specToSchedule,
+  SqliteCronStore,
+  validateCronPattern,
+  validateTimezone,
+} from './automations/index.ts'
+export type {
+  AutomationEvent,
+  CronClaim,
+  CronEventLogRecord,
+  CronExtensionKind,
+  CronMode,
+  CronRunRecord,
+  CronRunStatus,
+  CronSpec,
+  CronSpecRecord,
+  ExecutionStatus,
+  HubScheduleInput,
+  NewCronRun,
+  Schedule,
+  ScheduleExecution,
+  SchedulePermissions,
+} from './automations/index.ts'
 export {
   CheckpointError,
   Checkpoints,

@@ -22,7 +22,7 @@ export function getNextCronTime(
   return getNextCronTimeByMinuteScan(pattern, fromMs, timezone, dstPolicy)
 }
 
-function getLocalTimezone(): string {
+export function getLocalTimezone(): string {
   return new Intl.DateTimeFormat().resolvedOptions().timeZone
 }
 

@@ -1,2 +1,30 @@
+export type {
+  CronEventLogRecord,
+  CronExtensionKind,
+  CronMode,
+  CronRunRecord,
+  CronRunStatus,
+  CronSpec,
+  CronSpecRecord,
+} from './cronRecords.ts'
+export type { AutomationEvent } from './cronEventStore.ts'
 export { validateCronPattern } from './cronPattern.ts'
+export type { CronClaim, NewCronRun } from './cronRunStore.ts'
 export { getNextCronTime, validateTimezone } from './cronSchedule.ts'
+export {
+  type ExecutionStatus,
+  type HubScheduleInput,
+  runToExecution,
+  type Schedule,
+  type ScheduleExecution,
+  specToSchedule,
+} from './hubSchedule.ts'
+export { slugifyCronSpecName } from './specFields.ts'
+export {
+  readScheduleOwner,
+  readSchedulePermissions,
+  readScheduleTarget,
+  readWorkflowTarget,
+  type SchedulePermissions,
+} from './specMetadata.ts'
+export { ScheduleRevisionConflict, SqliteCronStore } from './sqliteCronStore.ts'

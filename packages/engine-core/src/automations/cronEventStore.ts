@@ -1,0 +1,164 @@
+import type { CronEventLogRecord, CronRunRecord } from './cronRecords.ts'
+import { CronRunStore } from './cronRunStore.ts'
+import { toLimit } from './cronSpecStore.ts'
+import { EVENT_TABLE, fromRow } from './cronTables.ts'
+
+/** Something that has happened, as whoever has seen it says it. */
+export interface AutomationEvent extends Pick<
+  CronEventLogRecord,
+  'attributes' | 'dedupeKey' | 'eventId' | 'eventType' | 'payload' | 'source' | 'subject' | 'workspaceRoot'
+> {
+  /** When it arrived, unless it says more. */
+  occurredAt?: string
+}
+
+interface EventOutcome {
+  status: string
+  matchedSpecCount?: number
+  queuedRunCount?: number
+  suppressedCount?: number
+  error?: string
+}
+
+interface EventFilter {
+  eventType?: string
+  source?: string
+  processingStatus?: string
+  limit?: number
+}
+
+/** Runs that an event has set off, each beside that event. */
+const EVENT_RUNS = "cron_runs JOIN cron_event_log ON event_id = trigger_event_id WHERE trigger_kind = 'event'"
+
+/** The log of events, and what it says of the runs that they set off. */
+export class CronEventStore extends CronRunStore {
+  /** An event that is logged already stays as it is, and its record is answered. */
+  insertEventLog(
+    event: AutomationEvent,
+    { receivedAtIso = this.toIso(this.now()) }: { receivedAtIso?: string } = {},
+  ): { record: CronEventLogRecord; created: boolean } {
+    const eventId = event.eventId.trim()
+    const eventType = event.eventType.trim()
+    const source = event.source.trim()
+    for (const [name, value] of Object.entries({ eventId, eventType, source })) {
+      if (value === '') throw new Error(`automation event requires ${name}`)
+    }
+    const now = this.toIso(this.now())
+    const record: CronEventLogRecord = {
+      eventId,
+      eventType,
+      source,
+      subject: event.subject?.trim() || undefined,
+      occurredAt: event.occurredAt?.trim() || receivedAtIso,
+      receivedAt: receivedAtIso,
+      workspaceRoot: event.workspaceRoot?.trim() || undefined,
+      dedupeKey: event.dedupeKey?.trim() || undefined,
+      payload: event.payload,
+      attributes: event.attributes,
+      processingStatus: 'received',
+      matchedSpecCount: 0,
+      queuedRunCount: 0,
+      suppressedCount: 0,
+      createdAt: now,
+      updatedAt: now,
+    }
+    return this.transact(() => {
+      const known = this.getEventLog(eventId)
+      if (known) return { record: known, created: false }
+      this.insert(EVENT_TABLE, record)
+      return { record: this.getEventLog(eventId) ?? record, created: true }
+    })
+  }
+
+  getEventLog(eventId: string): CronEventLogRecord | undefined {
+    return this.#select('WHERE event_id = ?', eventId)[0]
+  }
+
+  /** The newest first. */
+  listEventLogs({ eventType, source, processingStatus, limit = 200 }: EventFilter = {}): CronEventLogRecord[] {
+    return this.#select(
+      `WHERE (?1 IS NULL OR event_type = ?1) AND (?2 IS NULL OR source = ?2) AND (?3 IS NULL OR processing_status = ?3)
+        ORDER BY received_at DESC, created_at DESC, rowid DESC LIMIT ?4`,
+      eventType ?? null,
+      source ?? null,
+      processingStatus ?? null,
+      toLimit(limit),
+    )
+  }
+
+  updateEventLogProcessing(eventId: string, outcome: EventOutcome): boolean {
+    const { status, matchedSpecCount, queuedRunCount, suppressedCount, error } = outcome
+    const { changes } = this.db
+      .prepare(
+        `UPDATE cron_event_log SET processing_status = ?1, matched_spec_count = coalesce(?2, matched_spec_count),
+          queued_run_count = coalesce(?3, queued_run_count), suppressed_count = coalesce(?4, suppressed_count),
+          error = ?5, updated_at = ?6 WHERE event_id = ?7`,
+      )
+      .run(
+        status,
+        matchedSpecCount ?? null,
+        queuedRunCount ?? null,
+        suppressedCount ?? null,
+        error ?? null,
+        this.toIso(this.now()),
+        eventId,
+      )
+    return changes === 1
+  }
+
+  /** Whether an event with this key has set the automation off since then. It is the event's arrival that counts. */
+  hasRecentEventRunForDedupe(specId: string, dedupeKey: string, sinceIso: string): boolean {
+    const sql = `SELECT 1 FROM ${EVENT_RUNS} AND dedupe_key = ? AND received_at >= ? AND spec_id = ? LIMIT 1`
+    return this.db.prepare(sql).get(dedupeKey, sinceIso, specId) !== null
+  }
+
+  hasRecentEventRunForSpec(specId: string, sinceIso: string): boolean {
+    const sql = `SELECT 1 FROM ${EVENT_RUNS} AND received_at >= ? AND spec_id = ? LIMIT 1`
+    return this.db.prepare(sql).get(sinceIso, specId) !== null
+  }
+
+  /** The latest run that still waits and was set off by an event with this key. */
+  findQueuedEventRunForDedupe(specId: string, dedupeKey: string): CronRunRecord | undefined {
+    const row = this.db
+      .prepare(
+        `SELECT run_id FROM ${EVENT_RUNS} AND status = 'queued' AND dedupe_key = ? AND spec_id = ?
+          ORDER BY coalesce(scheduled_for, cron_runs.created_at) DESC, cron_runs.rowid DESC LIMIT 1`,
+      )
+      .get(dedupeKey, specId)
+    return row === null ? undefined : this.getRun(String(row['run_id']))
+  }
+
+  /** Lets a waiting run stand for a newer event as well. Nothing when it no longer waits. */
+  updateQueuedEventRunForDebounce(
+    runId: string,
+    { triggerEventId, scheduledFor }: { triggerEventId: string; scheduledFor: string },
+  ): CronRunRecord | undefined {
+    const { changes } = this.db
+      .prepare(
+        `UPDATE cron_runs SET trigger_event_id = ?, scheduled_for = ?, updated_at = ?
+          WHERE run_id = ? AND status = 'queued' AND trigger_kind = 'event'`,
+      )
+      .run(triggerEventId, scheduledFor, this.toIso(this.now()), runId)
+    return changes === 1 ? this.getRun(runId) : undefined
+  }
+
+  /** Deletes events that have set off nothing, the oldest first. Answers how many, so that the caller goes on until it is 0. */
+  cleanupEventLog({ beforeIso, limit = 2000 }: { beforeIso: string; limit?: number }): number {
+    return this.db
+      .prepare(
+        `DELETE FROM cron_event_log WHERE rowid IN (
+          SELECT rowid FROM cron_event_log
+            WHERE processing_status IN ('unmatched', 'suppressed') AND received_at < ?
+              AND NOT EXISTS (SELECT 1 FROM cron_runs WHERE trigger_event_id = event_id)
+            ORDER BY received_at LIMIT ?)`,
+      )
+      .run(beforeIso, toLimit(limit)).changes
+  }
+
+  #select(condition: string, ...values: (string | number | null)[]): CronEventLogRecord[] {
+    return this.db
+      .prepare(`SELECT * FROM cron_event_log ${condition}`)
+      .all(...values)
+      .map((row) => fromRow(EVENT_TABLE, row))
+  }
+}
