@@ -46,11 +46,14 @@ export {
 } from './agents/index.ts'
 export type { ChosenModel, ConfiguredAgentConfig, WantedModel } from './agents/index.ts'
 export {
+  CronReconciler,
+  CronWatcher,
   getNextCronTime,
   readScheduleOwner,
   readSchedulePermissions,
   readScheduleTarget,
   readWorkflowTarget,
+  resolveCronSpecsDir,
   runToExecution,
   ScheduleRevisionConflict,
   slugifyCronSpecName,
@@ -69,6 +72,7 @@ export type {
   CronRunStatus,
   CronSpec,
   CronSpecRecord,
+  CronSpecsLocation,
   ExecutionStatus,
   HubScheduleInput,
   NewCronRun,

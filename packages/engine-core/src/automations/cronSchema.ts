@@ -1,4 +1,5 @@
 import { inTransaction, type SqliteDb } from '@loomdesk/engine-shared/db'
+import { removeQuietly } from '@loomdesk/engine-shared/storage'
 import { type CronTable, EVENT_TABLE, listFields, RUN_TABLE, SPEC_TABLE, toColumn } from './cronTables.ts'
 
 const CRON_SCHEMA_VERSION = 1
@@ -39,7 +40,14 @@ function holdsAutomations(db: SqliteDb): boolean {
 
 /** A copy of the file would lack what still stands in the log beside it. */
 function backupBeforeMigration(db: SqliteDb, dbPath: string): void {
-  db.prepare('VACUUM INTO ?').run(`${dbPath}.pre-v${CRON_SCHEMA_VERSION}-${Date.now()}.bak`)
+  const copy = `${dbPath}.pre-v${CRON_SCHEMA_VERSION}-${Date.now()}.bak`
+  try {
+    db.prepare('VACUUM INTO ?').run(copy)
+  } catch (error) {
+    // Half a copy would only take the room that was missing.
+    removeQuietly(copy)
+    throw error
+  }
 }
 
 /** With the columns that an earlier version did not know. */

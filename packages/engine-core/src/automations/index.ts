@@ -1,3 +1,4 @@
+export { CronReconciler } from './cronReconciler.ts'
 export type {
   CronEventLogRecord,
   CronExtensionKind,
@@ -11,6 +12,7 @@ export type { AutomationEvent } from './cronEventStore.ts'
 export { validateCronPattern } from './cronPattern.ts'
 export type { CronClaim, NewCronRun } from './cronRunStore.ts'
 export { getNextCronTime, validateTimezone } from './cronSchedule.ts'
+export { CronWatcher } from './cronWatcher.ts'
 export {
   type ExecutionStatus,
   type HubScheduleInput,
@@ -20,6 +22,7 @@ export {
   specToSchedule,
 } from './hubSchedule.ts'
 export { slugifyCronSpecName } from './specFields.ts'
+export { type CronSpecsLocation, resolveCronSpecsDir } from './specFile.ts'
 export {
   readScheduleOwner,
   readSchedulePermissions,

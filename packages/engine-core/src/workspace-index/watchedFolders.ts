@@ -4,7 +4,7 @@ const FORGET_AFTER_MS = 5 * 60_000
 export type FolderChanges = readonly { path: string; kind: 'added' | 'changed' | 'removed' }[] | 'rescan'
 
 /** Tells what changes in a folder until the answer is called. It begins with "rescan". */
-type WatchFolder = (folder: string, listener: (changes: FolderChanges) => void) => () => void
+export type WatchFolder = (folder: string, listener: (changes: FolderChanges) => void) => () => void
 
 let watchFolder: WatchFolder | undefined
 
