@@ -37,6 +37,22 @@ test('a stop holds while the engine is being started, and what was stopped can b
   await expect(readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'One.'])
 })
 
+test('a message that the agent has counts as sent, whatever fails afterwards', async () => {
+  const { server, project, start } = await prepareWorld()
+  server.play(['One.'])
+  const failing: SessionModule = {
+    async aroundSend(_, deliver) {
+      await deliver()
+      throw new Error('The disk is full.')
+    },
+  }
+  const { sessions, create, event, readTexts } = await start({ modules: [failing] })
+  const { id: sessionId } = create(project)
+  await sessions.delivery.send({ sessionId, text: 'Hello' })
+  await event(isTurnEnd)
+  await expect(readTexts(sessionId)).resolves.toStrictEqual(['Hello', 'One.'])
+})
+
 test('messages to a working agent wait, can be edited by one device at a time, or reach it at its next step', async () => {
   const { server, project, start } = await prepareWorld()
   server.play({ Begin: [HARMLESS_COMMAND, HARMLESS_COMMAND, 'Steered.'], later: ['Later.'] })

@@ -153,7 +153,8 @@ export class MessageDelivery {
 
   async #send(message: SessionMessage, watch?: Pick<TurnInput, 'onEnd' | 'signal'>): Promise<void> {
     const { sessionId } = message
-    const { access, clientMessages, modules } = this.#needs
+    const { access, clientMessages, log, modules } = this.#needs
+    let isDelivered = false
     const deliver = async () => {
       await this.#readyModel(sessionId)
       await access.read(sessionId, () =>
@@ -161,9 +162,18 @@ export class MessageDelivery {
           access.change(sessionId, (stopped) => this.#deliver(message, stopped, watch)),
         ),
       )
+      isDelivered = true
     }
     await modules.reduceRight<() => Promise<void>>(
-      (inner, module) => () => module.aroundSend?.(message, inner) ?? inner(),
+      (inner, module) => async () => {
+        try {
+          await (module.aroundSend?.(message, inner) ?? inner())
+        } catch (error) {
+          if (!isDelivered) throw error
+          // Whoever heard of a failure would send the message again.
+          log.error({ err: error, sessionId }, 'A session module failed after a message')
+        }
+      },
       deliver,
     )()
   }

@@ -33,7 +33,7 @@ export interface SessionModule {
    * or nothing when it is none of its commands.
    */
   takeCommand?(sessionId: string, text: string): Promise<string> | undefined
-  /** Runs around the delivery of a message; the first module is the outermost. */
+  /** Runs around the delivery of a message; the first module is the outermost. What fails after the delivery is logged. */
   aroundSend?(message: SessionMessage, deliver: () => Promise<void>): Promise<void>
   /**
    * Gets a model ready that the session's agent is about to use, which may take minutes. Nothing is held meanwhile, so
