@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { text } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -194,7 +193,7 @@ export async function startOllamaServer({ port = 0, chatsAt, models = [], ...giv
       signal: gone.signal,
     })
     response.writeHead(answer.status, { 'content-type': answer.headers.get('content-type') ?? 'text/plain' })
-    if (answer.body) await pipeline(Readable.fromWeb(answer.body), response)
+    if (answer.body) await pipeline(answer.body, response)
     return undefined
   }
 
