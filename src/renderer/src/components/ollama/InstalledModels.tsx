@@ -1,5 +1,6 @@
 import type { OllamaModel } from '@loomdesk/ipc/areas/ollama'
-import { CloudUpload, Trash2, Wrench } from 'lucide-react'
+import { SMALL_CONTEXT_TOKENS } from '@loomdesk/ipc/constants/ollama'
+import { CloudUpload, Trash2, TriangleAlert, Wrench } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { formatModelSize, formatEnd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -88,6 +89,7 @@ function ModelRow({ providerId, model, onShow, onRemove }: ModelRowProps) {
   const { t } = useTranslation()
   const { isBusy, attempt } = useAttempt()
   const { name, sizeBytes, details, contextLength, capabilities, remoteHost, loaded } = model
+  const lacksTools = capabilities?.includes('tools') === false
   const facts = [
     details.parameterSize,
     details.quantizationLevel,
@@ -130,10 +132,16 @@ function ModelRow({ providerId, model, onShow, onRemove }: ModelRowProps) {
           {t('ollama.runsElsewhere', { host: remoteHost })}
         </span>
       )}
-      {capabilities?.includes('tools') === false && (
+      {lacksTools && (
         <span className="flex items-start gap-1 text-secondary text-warning">
           <Icon icon={Wrench} size="sm" className="mt-px" />
           {t('ollama.knowsNoTools')}
+        </span>
+      )}
+      {!lacksTools && contextLength !== undefined && contextLength < SMALL_CONTEXT_TOKENS && (
+        <span className="flex items-start gap-1 text-secondary text-warning">
+          <Icon icon={TriangleAlert} size="sm" className="mt-px" />
+          {t('ollama.holdsLittle')}
         </span>
       )}
     </OpenRow>

@@ -1,6 +1,6 @@
 import { SMALL_CONTEXT_TOKENS } from '@loomdesk/ipc/constants/ollama'
 import type { OllamaModel, OllamaStatus, PullProgress } from '@loomdesk/ipc/areas/ollama'
-import { RefreshCw, TriangleAlert } from 'lucide-react'
+import { RefreshCw, TriangleAlert, X } from 'lucide-react'
 import { useState } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { formatModelSize } from '../../i18n/format.ts'
@@ -196,11 +196,7 @@ function FailedPull({ failure, baseUrl, onRetry, onGoToUpload }: FailedPullProps
     <>
       <InlineError
         onRetry={onRetry}
-        action={
-          <Button size="sm" variant="ghost" onClick={() => forgetFailedPull(failure)}>
-            {t('common.dismiss')}
-          </Button>
-        }
+        action={<IconButton icon={X} size="sm" label={t('common.dismiss')} onClick={() => forgetFailedPull(failure)} />}
       >
         {t('ollama.notDownloaded', { name: model })}: {error}
       </InlineError>

@@ -27,6 +27,7 @@ const models: OllamaModel[] = [
     contextLength: 8_192,
     capabilities: ['completion'],
   },
+  { name: 'phi:latest', sizeBytes: 1.6 * GB, details: {}, contextLength: 2_048, capabilities: ['tools'] },
   { name: 'gpt-oss:120b-cloud', sizeBytes: 384, details: {}, capabilities: ['tools'], remoteHost: 'ollama.com' },
   {
     name: 'hf.co/a-team-with-a-long-name/Translations-Of-Old-Letters-Instruct-2027-GGUF:Q4_K_M',
