@@ -48,6 +48,8 @@ export function OllamaManager({ providerId, providerName, onBack }: OllamaManage
   const [text, setText] = useState('')
   const [tab, setTab] = useState('installed')
 
+  // Copied names often begin with where they come from.
+  const named = sources.find(({ host }) => host !== '' && text.trim().startsWith(`${host}/`)) ?? source
   const pull = (model: string) =>
     void tellFailure(
       invoke('ollama:pull', { providerId, model }).then(() => setText('')),
@@ -107,7 +109,7 @@ export function OllamaManager({ providerId, providerName, onBack }: OllamaManage
                 if (typed.trim() !== '') setTab('explore')
               }}
             />
-            {source && <NamedModel source={source} name={text} models={models ?? []} pulls={pulls} onPull={pull} />}
+            {named && <NamedModel source={named} name={text} models={models ?? []} pulls={pulls} onPull={pull} />}
           </form>
           <Tabs value={tab} onValueChange={setTab}>
             <TabsList aria-label={providerName}>

@@ -153,7 +153,9 @@ test('a name is looked up once the person has typed it, and what is missing diff
   await write('unknown')
   await screen.findByText(/^It could not be looked up: Cannot reach/)
   await write('small coder')
-  expect(asked).toEqual(['ollama qwen33', 'ollama unknown'])
+  await write('hf.co/ada/letters')
+  expect(asked).toEqual(['ollama qwen33', 'ollama unknown', 'hub hf.co/ada/letters'])
+  await write('small coder')
 
   await user.selectOptions(screen.getByRole('combobox', { name: 'Where to look' }), 'Hub')
   await act(() => vi.advanceTimersByTimeAsync(500))
