@@ -188,6 +188,11 @@ export interface ToolKind {
    * the `target`, and the `name` that the call gives to what it makes. A function gets the tool's name and its input.
    */
   question?: TextKey | ((tool: string, input: unknown) => TextKey | undefined)
+  /**
+   * Says below that question, line by line, all else that the person decides about. Without it, or where it answers nothing,
+   * they see the arguments of the call.
+   */
+  details?(input: Readonly<Record<string, unknown>>): readonly string[] | undefined
   /** What it has done, within a list: "edited 3 files". The text gets a `count`. */
   done: TextKey
 }

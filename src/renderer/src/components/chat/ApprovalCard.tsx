@@ -241,6 +241,8 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
   }
   // What a hook has people decide about is the call as the model wrote it.
   if (isAboutSecrets && explanation.review === undefined) return <SecretCall input={input} />
+  const told = isRecord(input) && explanation.review === undefined && getToolPresenter(toolName).details?.(input)
+  if (told) return <CallLines toolName={toolName} lines={told} />
   const edit = toolName === 'editor' && isRecord(input) ? editorEdit(input) : undefined
   if (edit) {
     return (
@@ -275,6 +277,22 @@ function CallDetails({ request }: { request: ApprovalRequest }) {
   }
   const pages = toolName === 'fetch_web_content' ? listPages(input) : []
   return <CallArguments request={pages.length > 0 ? { ...request, input: { pages } } : request} />
+}
+
+function CallLines({ toolName, lines }: { toolName: string; lines: readonly string[] }) {
+  if (lines.length === 0) return null
+  return (
+    <ScrollArea
+      aria-label={toolName}
+      className="mt-3 max-h-[min(24rem,40dvh)] rounded-block border border-border bg-sunken px-3 py-2"
+    >
+      {lines.map((line) => (
+        <p key={line} className="wrap-anywhere whitespace-pre-wrap">
+          {showHiddenCharacters(line)}
+        </p>
+      ))}
+    </ScrollArea>
+  )
 }
 
 function CallArguments({ request: { toolName, owner, input, explanation } }: { request: ApprovalRequest }) {

@@ -1,6 +1,7 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import { MessagesSquare } from 'lucide-react'
 import { contribute } from '../../contributions/index.ts'
+import { i18n } from '../../i18n/index.ts'
 
 contribute('sessionTools', {
   tools: {
@@ -10,6 +11,7 @@ contribute('sessionTools', {
       action: 'sessionTools.create',
       question: 'sessionTools.askCreate',
       target: describeNewSession,
+      details: describeOrder,
       done: 'sessionTools.created',
     },
     sessionPrompt: {
@@ -18,6 +20,7 @@ contribute('sessionTools', {
       action: 'sessionTools.write',
       question: (tool) => (tool === 'session_prompt' ? 'sessionTools.askPrompt' : 'sessionTools.askSend'),
       target: findSessionName,
+      details: ({ text }) => (typeof text === 'string' ? [text] : undefined),
       done: 'sessionTools.written',
     },
     sessionLook: {
@@ -26,6 +29,7 @@ contribute('sessionTools', {
       action: 'sessionTools.look',
       question: (_, input) => (findSessionName(input) === undefined ? 'sessionTools.askList' : 'sessionTools.askRead'),
       target: findSessionName,
+      details: ({ folder }) => (typeof folder === 'string' ? [folder] : undefined),
       done: 'sessionTools.looked',
     },
   },
@@ -39,6 +43,15 @@ function describeNewSession(input: unknown): string | undefined {
     (text): text is string => typeof text === 'string' && text !== '',
   )
   return task === undefined ? folder : `${folder}: ${task.split('\n', 1)[0]}`
+}
+
+/** All of the task, and how the session works on it. */
+function describeOrder(input: Readonly<Record<string, unknown>>): string[] {
+  const { initialPrompt, projectPath, modelId, createWorktree, baseBranch } = input
+  const texts = [initialPrompt, projectPath, modelId].filter((text) => typeof text === 'string')
+  if (createWorktree !== true) return texts
+  const isNamed = typeof baseBranch === 'string'
+  return [...texts, isNamed ? i18n.t('sessionTools.copyOf', { branch: baseBranch }) : i18n.t('sessionTools.copy')]
 }
 
 function findSessionName(input: unknown): string | undefined {

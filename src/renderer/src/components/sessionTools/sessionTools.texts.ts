@@ -2,6 +2,8 @@ const en = {
   sessionTools: {
     create: 'Starting a session',
     askCreate: 'Start a session in {{target}}?',
+    copy: 'In a copy of the project, on a branch of its own',
+    copyOf: 'In a copy of “{{branch}}”, on a branch of its own',
     created_one: 'started a session',
     created_other: 'started {{count}} sessions',
     write: 'Writing to another session',
@@ -24,6 +26,8 @@ const es: SessionToolTexts = {
   sessionTools: {
     create: 'Iniciando una sesión',
     askCreate: '¿Iniciar una sesión en {{target}}?',
+    copy: 'En una copia del proyecto, en una rama propia',
+    copyOf: 'En una copia de «{{branch}}», en una rama propia',
     created_one: 'inició una sesión',
     created_other: 'inició {{count}} sesiones',
     write: 'Escribiendo a otra sesión',

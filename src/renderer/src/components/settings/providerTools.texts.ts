@@ -13,6 +13,9 @@ const en = {
     askKey: 'Replace the key of {{name}}?',
     askChange: 'Change {{name}}?',
     askDelete: 'Delete {{name}} and its key?',
+    alias: 'Short name: {{alias}}',
+    newKey: 'With the key that the agent has been given',
+    removedKey: 'The stored key was entered for another server and is removed.',
   },
 }
 
@@ -33,6 +36,9 @@ const es: ProviderToolTexts = {
     askKey: '¿Sustituir la clave de {{name}}?',
     askChange: '¿Cambiar {{name}}?',
     askDelete: '¿Eliminar {{name}} y su clave?',
+    alias: 'Nombre corto: {{alias}}',
+    newKey: 'Con la clave que se le ha dado al agente',
+    removedKey: 'La clave guardada se introdujo para otro servidor y se elimina.',
   },
 }
 

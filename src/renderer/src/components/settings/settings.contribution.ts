@@ -63,6 +63,7 @@ contribute('settings', {
       action: 'configTool.action',
       question: (_, input) => findConfigQuestion(input),
       target: findConfigSubject,
+      details: describeConfigChange,
       done: 'configTool.done',
     },
     providers: {
@@ -78,6 +79,7 @@ contribute('settings', {
       action: 'providerTools.change',
       question: findProviderQuestion,
       target: findHost,
+      details: describeProvider,
       done: 'providerTools.changed',
     },
   },
@@ -99,6 +101,15 @@ function findProviderQuestion(tool: string, input: unknown): ParseKeys | undefin
 function findHost(input: unknown): string | undefined {
   const address = isRecord(input) ? input.address : undefined
   return typeof address === 'string' ? (URL.parse(address)?.host ?? address) : undefined
+}
+
+function describeProvider({ address, alias, key }: Readonly<Record<string, unknown>>): string[] {
+  return [
+    ...(typeof address === 'string' ? [address] : []),
+    ...(typeof alias === 'string' ? [i18n.t('providerTools.alias', { alias })] : []),
+    ...(key === 'new' ? [i18n.t('providerTools.newKey')] : []),
+    ...(key === 'removed' ? [i18n.t('providerTools.removedKey')] : []),
+  ]
 }
 
 const CONFIG_QUESTIONS: Readonly<Record<string, ParseKeys>> = {
@@ -142,4 +153,11 @@ function findConfigSubject(input: unknown): string | undefined {
   if (typeof key !== 'string') return typeof name === 'string' ? name : undefined
   const known = SETTING_NAMES[key]
   return known ? i18n.t(known) : key
+}
+
+/** What a setting is to hold. A profile is shown with all its fields. */
+function describeConfigChange({ key, value }: Readonly<Record<string, unknown>>): string[] | undefined {
+  if (typeof key !== 'string') return undefined
+  if (value === undefined) return [i18n.t('configTool.default')]
+  return [typeof value === 'string' ? value : JSON.stringify(value, null, 2)]
 }

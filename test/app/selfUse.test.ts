@@ -1,0 +1,101 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { Computer } from '../support/application.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
+
+const KEY = 'sk-pretend-0123456789'
+
+const use = (call: string, input: object) => [
+  { call: 'tool_search', input: { name: call, load: true } },
+  { call, input },
+]
+const host = (url: string) => new URL(url).host
+
+test('an agent sets the application up for its person, who decides about each change', async () => {
+  const [server, local, other] = [await startModelServer(), await startModelServer(), await startModelServer()]
+  onTestFinished(async () => {
+    await Promise.all([server, local, other].map((one) => one.close()))
+  })
+  const computer = new Computer()
+  const project = join(computer.folder, 'greeter')
+  mkdirSync(project)
+  const application = await computer.start()
+  const page = application.page!
+  await connectModels(application, server.url)
+  const { id: sessionId } = await ask(application, 'session:create', {
+    projectPath: project,
+    environmentId: 'local',
+    mode: 'auto',
+    title: 'Set up',
+  })
+  const say = (text: string) => ask(application, 'session:send', { sessionId, text })
+  await page.getByRole('button', { name: 'Set up' }).first().click()
+
+  server.play({
+    'Use my local server': [
+      ...use('providers_upsert', { name: 'Local', baseUrl: local.url, apiKey: KEY }),
+      ...use('providers_test', { provider: 'Local' }),
+      'It works.',
+    ],
+    'It has moved': [...use('providers_upsert', { provider: 'Local', baseUrl: other.url }), 'Moved.'],
+    'In Spanish': [...use('loom_config', { action: 'set', key: 'language', value: 'es' }), 'Hecho.'],
+    'Take it back': [...use('loom_config', { action: 'undo' }), 'It stays.'],
+    'Have tests written': [...use('session_create', { title: 'Tests' }), 'It is ready.'],
+  })
+
+  await say('Use my local server')
+  await answer(page, `Add Local at ${host(local.url)}?`)
+  await page.getByText('It works.').waitFor()
+  await page
+    .getByRole('button', { name: /pretend/ })
+    .last()
+    .click()
+  await page.getByText('loca1-pretend-large').waitFor()
+  await page.keyboard.press('Escape')
+
+  const known = other.requests.length
+  await say('It has moved')
+  await answer(page, `Use Local at ${host(other.url)}, without its stored key?`)
+  await page.getByText('Moved.').waitFor()
+  await expect.poll(() => other.requests.length).toBeGreaterThan(known)
+  expect(JSON.stringify(other.requests)).not.toContain(KEY)
+
+  await say('In Spanish')
+  await answer(page, 'Change the language?')
+  await page.getByText('Hecho.').waitFor()
+  await ask(application, 'config:set', { key: 'language', value: 'en' })
+  await say('Take it back')
+  await page.getByText('It stays.').waitFor()
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Somebody has changed it since')
+
+  // Whatever the defaults are, a session is as careful as the one that has started it.
+  await ask(application, 'config:set', { key: 'defaultMode', value: 'yolo' })
+  await ask(application, 'session:setMode', { sessionId, mode: 'ask' })
+  await say('Have tests written')
+  await answer(page, 'Start a session in greeter: Tests?')
+  await page.getByText('It is ready.').waitFor()
+  const made = (await ask(application, 'session:list')).find(({ title }) => title === 'Tests')!
+  const order = { sessionId: made.id, text: 'Write the tests', wait: true }
+  server.play({
+    'Go on': [...use('session_prompt', order), 'I have read it.'],
+    'Write the tests': [{ call: 'read_files', input: { files: [{ path: 'greeter.js' }] } }, 'Seven are written.'],
+  })
+  await say('Go on')
+  await answer(page, 'Give “Tests” something to do?')
+  await page.getByRole('button', { name: 'Tests' }).first().click()
+  await answer(page, 'Read files?')
+  await page.getByText('Seven are written.').waitFor()
+  await page.getByRole('button', { name: 'Set up', exact: true }).last().click()
+  await page.getByText('I have read it.').waitFor()
+  expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Seven are written.')
+})
+
+async function answer(page: Page, question: string): Promise<void> {
+  const card = page.getByRole('region', { name: question })
+  await card.getByRole('button', { name: 'Just this once' }).click()
+  await card.waitFor({ state: 'detached' })
+}
