@@ -7,9 +7,10 @@ export function openSessionTools(needs: Omit<SessionToolNeeds, 'chains'>) {
   const chains = new PromptChains(needs.sessions.store)
   const sessionModule: SessionModule = {
     tools: (sessionId) => createSessionLifecycleTools({ ...needs, chains }, sessionId),
-    async aroundSend({ sessionId, label }, deliver) {
-      await deliver()
+    aroundSend({ sessionId, label }, deliver) {
+      // Before the agent reads it, which may then ask other sessions at once.
       if (label === undefined) chains.end(sessionId)
+      return deliver()
     },
   }
   return { sessionModule }

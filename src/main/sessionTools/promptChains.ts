@@ -5,10 +5,10 @@ const LONGEST_CHAIN = 3
 
 /** Keeps sessions that prompt each other from going on for ever, or from waiting for each other. */
 export class PromptChains {
-  readonly #store: Pick<SessionManager['store'], 'requireRecord' | 'setSessionMetadata'>
+  readonly #store: Pick<SessionManager['store'], 'rawRecord' | 'setSessionMetadata'>
   readonly #waits = new Set<{ waiting: string; target: string }>()
 
-  constructor(store: Pick<SessionManager['store'], 'requireRecord' | 'setSessionMetadata'>) {
+  constructor(store: Pick<SessionManager['store'], 'rawRecord' | 'setSessionMetadata'>) {
     this.#store = store
   }
 
@@ -54,7 +54,7 @@ export class PromptChains {
   }
 
   #lengthOf(sessionId: string): number {
-    const length = this.#store.requireRecord(sessionId).metadata?.promptChain
+    const length = this.#store.rawRecord(sessionId)?.metadata?.promptChain
     return typeof length === 'number' ? length : 0
   }
 }

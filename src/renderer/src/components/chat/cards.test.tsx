@@ -3,6 +3,8 @@ import { render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
 import '../artifacts/artifacts.contribution.ts'
+import '../sessionTools/sessionTools.contribution.ts'
+import '../settings/settings.contribution.ts'
 import './chat.contribution.ts'
 import { ApprovalCard } from './ApprovalCard.tsx'
 import type { ApprovalEvent } from './chatEvent.ts'
@@ -213,6 +215,28 @@ test.each<[string, ApprovalEvent, string]>([
     'what would be deleted',
     request({}, { toolName: 'artifacts', input: { action: 'delete', title: 'Sales', exports: ['sales.pdf'] } }),
     'Delete “Sales”?',
+  ],
+  [
+    'where a provider moves, and what becomes of its key',
+    request(
+      {},
+      {
+        toolName: 'providers_upsert',
+        input: { action: 'move', name: 'DeepSeek', address: 'https://models.example/v1', key: 'removed' },
+      },
+    ),
+    'Use DeepSeek at models.example, without its stored key?',
+  ],
+  [
+    'all of what a new session is to do',
+    request(
+      {},
+      {
+        toolName: 'session_create',
+        input: { projectPath: '/work/greeter', initialPrompt: 'Write tests\nand run them' },
+      },
+    ),
+    'Write tests\nand run them/work/greeter',
   ],
 ])('a card shows %s', (_, event, text) => {
   const { container } = render(<ApprovalCard request={event} onResolve={async () => {}} />)
