@@ -1,8 +1,8 @@
-import type { ProviderCatalogPick, ProviderSummary, ProviderUpsertInput } from '@loomdesk/ipc/areas/provider'
+import type { ProviderSummary } from '@loomdesk/ipc/areas/provider'
 import type { ServiceBase } from '../service/index.ts'
 import type { CatalogLoader } from './catalogLoader.ts'
 import type { ModelRefresher } from './modelRefresher.ts'
-import { catalogEntryToUpsert } from './providerCatalog.ts'
+import type { ProviderInput } from './providerRecord.ts'
 import type { ProviderSignIn } from './providerSignIn.ts'
 import type { ProviderEdit, ProviderStore } from './providerStore.ts'
 
@@ -21,9 +21,8 @@ export class ProviderChanges {
     this.#needs = needs
   }
 
-  async save(input: ProviderUpsertInput | ProviderCatalogPick): Promise<ProviderSummary> {
-    const fields = 'catalogId' in input ? catalogEntryToUpsert(input) : input
-    return this.#follow(await this.#needs.providers.upsertProvider(fields))
+  async save(input: ProviderInput): Promise<ProviderSummary> {
+    return this.#follow(await this.#needs.providers.upsertProvider(input))
   }
 
   /** What was entered for one server goes to no other one. */

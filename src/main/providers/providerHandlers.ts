@@ -13,7 +13,7 @@ import {
   setModelThinking,
   setModelVision,
 } from './modelSettings.ts'
-import { providerCatalog } from './providerCatalog.ts'
+import { catalogEntryToUpsert, providerCatalog } from './providerCatalog.ts'
 import type { ProviderChanges } from './providerChanges.ts'
 import type { ProviderSignIn } from './providerSignIn.ts'
 import type { ProviderStore } from './providerStore.ts'
@@ -38,7 +38,7 @@ export function buildProviderHandlers(needs: ProviderHandlerNeeds) {
     {
       'provider:list': () => providers.listProviders().map((record) => providers.summarize(record)),
       'provider:catalog': () => providerCatalog(),
-      'provider:upsert': (input) => changes.save(input),
+      'provider:upsert': (input) => changes.save('catalogId' in input ? catalogEntryToUpsert(input) : input),
       'provider:delete': ({ id }) => changes.remove(id),
       'provider:test': ({ id }) => refresher.testConnection(id),
       'provider:refreshModels': ({ id }) => refresher.refreshProviderModels(id),

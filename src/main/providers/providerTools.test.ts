@@ -67,4 +67,8 @@ test('the catalogue says what can be created here', async () => {
   expect(await call(sessionId, 'providers_catalog', { query: 'bedrock' })).toContain('NOT creatable in this app yet')
   expect(await call(sessionId, 'providers_catalog', { query: 'zzz' })).toBe('Nothing in the catalog matches "zzz".')
   await expect(call(sessionId, 'providers_upsert', { catalogId: 'bedrock' })).rejects.toThrow('cannot be created')
+  const known = await call(sessionId, 'providers_upsert', { catalogId: 'deepseek', alias: 'dsk' })
+  expect(known).toMatch(/"DeepSeek" .*alias dsk, .*endpoint https:\/\/api\.deepseek\.com/)
+  const local = await call(sessionId, 'providers_upsert', { type: 'ollama', name: 'Desk' })
+  expect(local).toMatch(/"Desk" .*type ollama, endpoint http:\/\/(?:localhost|127\.0\.0\.1):11434/)
 })

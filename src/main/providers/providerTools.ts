@@ -221,16 +221,15 @@ function describeModels(record: ProviderRecord): string {
 }
 
 function describeNew({ catalogId, type, name, alias, baseUrl, apiKey }: Omit<UpsertInput, 'provider'>): ProviderInput {
-  if (catalogId !== undefined) {
-    const spec = BUILTIN_SPECS.find(({ id }) => id === catalogId)
-    if (spec && !typeOfService(spec)) throw new Error(`"${spec.name}" cannot be created in this app yet.`)
-    return { ...catalogEntryToUpsert({ catalogId, name, baseUrl, apiKey }), alias }
-  }
-  if (type === undefined && baseUrl === undefined) {
+  const isOwn = type === undefined || type === 'openai-compatible'
+  const spec = BUILTIN_SPECS.find((one) => (catalogId ? one.id === catalogId : !isOwn && typeOfService(one) === type))
+  if (spec && !typeOfService(spec)) throw new Error(`"${spec.name}" cannot be created in this app yet.`)
+  const service = catalogId ?? spec?.id
+  if (service !== undefined) return { ...catalogEntryToUpsert({ catalogId: service, name, baseUrl, apiKey }), alias }
+  if (baseUrl === undefined) {
     throw new Error('Say which service it is: pass a catalogId of providers_catalog, or the baseUrl of a server.')
   }
-  const made = { type: type ?? 'openai-compatible', alias, baseUrl, apiKey }
-  return { ...made, name: name ?? URL.parse(baseUrl ?? '')?.host ?? made.type }
+  return { type: 'openai-compatible', name: name ?? URL.parse(baseUrl)?.host ?? baseUrl, alias, baseUrl, apiKey }
 }
 
 /** Only what was given, so that the rest stays as it is by then. */
