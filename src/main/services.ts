@@ -19,6 +19,7 @@ import { openDiagnostics } from './diagnostics/index.ts'
 import { openDictation } from './dictation/index.ts'
 import { openDocuments } from './documents/index.ts'
 import { openExports } from './exports/index.ts'
+import { openExternalSessions } from './externalSessions/index.ts'
 import { openFiles } from './files/index.ts'
 import { openFlowboards } from './flowboards/index.ts'
 import { openFolders } from './folders/index.ts'
@@ -326,6 +327,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
       openNewSession: sessions.openNewSession,
       findProjectFolder: (projectId) => projects.mirror.findCopy(projectId)?.repoPath ?? undefined,
     }),
+    externalSessions: openExternalSessions({ ...world, openNewSession: sessions.openNewSession }),
     sideQuestions: openSideQuestions({ ...world, mailbox: mailbox.mailbox }),
     ...openMore?.(world),
   }

@@ -23,12 +23,17 @@ export type SqliteRow = Record<string, SQLOutputValue>
 interface SqliteDbOptions {
   /** How long a call waits for the lock of another connection. */
   patienceMs?: number
+  /** For a database of another program: it has to be there, and nothing is written. */
+  readOnly?: boolean
 }
 
 /** Opens a database file. The file and its folder are created when they are missing. */
-export function loadSqliteDb(filePath: string, { patienceMs = 5_000 }: SqliteDbOptions = {}): SqliteDb {
-  mkdirSync(dirname(filePath), { recursive: true })
-  const database = openDatabase(filePath, patienceMs)
+export function loadSqliteDb(
+  filePath: string,
+  { patienceMs = 5_000, readOnly = false }: SqliteDbOptions = {},
+): SqliteDb {
+  if (!readOnly) mkdirSync(dirname(filePath), { recursive: true })
+  const database = openDatabase(filePath, { timeout: patienceMs, readOnly })
   const patiently = <T>(operation: () => T) => withSqliteBusyRetry(operation, patienceMs)
   const wrapStatement = (statement: StatementSync): SqliteStatement => ({
     run: (...params) => ({ changes: Number(patiently(() => statement.run(...params)).changes) }),
@@ -46,8 +51,8 @@ export function loadSqliteDb(filePath: string, { patienceMs = 5_000 }: SqliteDbO
  * Connections share an index in a file of its own, for which a full disk has no room, so that nothing could even be read.
  * One that keeps the database to itself does without.
  */
-function openDatabase(filePath: string, timeout: number): DatabaseSync {
-  const database = new DatabaseSync(filePath, { timeout })
+function openDatabase(filePath: string, options: { timeout: number; readOnly: boolean }): DatabaseSync {
+  const database = new DatabaseSync(filePath, options)
   try {
     database.exec('PRAGMA schema_version')
     return database
@@ -55,7 +60,7 @@ function openDatabase(filePath: string, timeout: number): DatabaseSync {
     // Whoever uses the database hears of everything else.
     if (readErrorCode(error) !== SQLITE_IOERR_SHMSIZE) return database
     database.close()
-    const alone = new DatabaseSync(filePath, { timeout })
+    const alone = new DatabaseSync(filePath, options)
     alone.exec('PRAGMA locking_mode = EXCLUSIVE')
     return alone
   }

@@ -143,7 +143,7 @@ function findQuestion(toolName: string, input: unknown) {
 
 function useReason(explanation: ApprovalExplanation): string {
   const { t } = useTranslation()
-  const { reason, category, riskCategory, path, closedPaths, plan, review, classifier } = explanation
+  const { reason, category, riskCategory, path, closedPaths, plan, review, classifier, covers } = explanation
   if (review === '') return t('approval.reasons.review')
   if (review !== undefined) return t('approval.reasons.reviewBecause', { reason: showHiddenCharacters(review) })
   if (classifier) return t(`approval.classifier.${classifier.status}`)
@@ -151,6 +151,8 @@ function useReason(explanation: ApprovalExplanation): string {
   if (reason === 'outside_scope') return t('approval.reasons.outside')
   const isGuarded = closedPaths?.some((closed) => closed.path === path && closed.reason === 'guarded')
   if (path !== undefined) return isGuarded ? t('approval.reasons.guarded') : t('approval.reasons.rule')
+  // This very step needs a person in nearly every mode.
+  if (covers === 'input') return t('approval.reasons.command')
   if (riskCategory === 'read') return t('approval.reasons.read')
   if (reason === 'unknown_tool' && category !== 'extension') return t('approval.reasons.unknown')
   return t(`approval.reasons.${category}`)

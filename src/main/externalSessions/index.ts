@@ -1,0 +1,1 @@
+export { openExternalSessions } from './openExternalSessions.ts'
