@@ -13,9 +13,11 @@ import {
   titleFrom,
 } from './conversation.ts'
 
-const claudeHome = () => process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
+export const claudeHome = () => process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
 
 const SESSION_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
+
+export const isClaudeSessionId = (id: string): boolean => SESSION_ID.test(id)
 
 /** Claude Code conversations whose title or id holds the query, newest first. */
 export async function searchClaudeSessions(query?: string, limit = 20): Promise<ImportSource[]> {
@@ -45,7 +47,7 @@ export async function extractClaudeMessages(sessionId: string): Promise<External
  * The conversation as it stands now, also from before it was compacted, without the questions that were taken back. Nothing
  * for a session in which nothing was said yet.
  */
-async function readClaudeTranscript(sessionId: string): Promise<ExternalConversation | undefined> {
+export async function readClaudeTranscript(sessionId: string): Promise<ExternalConversation | undefined> {
   const path = await findTranscript(sessionId)
   if (path === undefined) return undefined
   const entries = new Map<unknown, Entry>()
@@ -107,7 +109,7 @@ function isFromProgram(text: string): boolean {
 }
 
 async function findTranscript(sessionId: string): Promise<string | undefined> {
-  if (!SESSION_ID.test(sessionId)) return undefined
+  if (!isClaudeSessionId(sessionId)) return undefined
   const projects = join(claudeHome(), 'projects')
   const folders = await readdir(projects).catch((error: unknown) => {
     if (hasErrorCode(error, 'ENOENT')) return []

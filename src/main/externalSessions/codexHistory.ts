@@ -91,7 +91,8 @@ function readItem(row: Record<string, unknown>): ExternalMessage[] {
   return content === '' ? [] : [{ role, content, at: Number(row.created_at_ms) }]
 }
 
-function readItemText({ text, content }: Readonly<Record<string, unknown>>): string {
+/** What an item of a thread says, in the history as well as in what the program answers. */
+export function readItemText({ text, content }: Readonly<Record<string, unknown>>): string {
   if (typeof text === 'string' && text !== '') return text
   if (!Array.isArray(content)) return ''
   return content

@@ -1,8 +1,11 @@
-import { mkdirSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { getProcessStartIdentity } from '@loomdesk/engine-shared/storage'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { openToolUser } from '../../../test/support/toolUser.ts'
-import { useProgramHomes, writeCodexHistory, writeLines, writeWhole } from './pretendPrograms.fixture.ts'
+import { installPretendPrograms, writeCodexHistory, writeLines, writeWhole } from './pretendPrograms.fixture.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -14,7 +17,7 @@ async function openWorld() {
   const world = await openToolUser()
   const elsewhere = join(world.root, 'elsewhere')
   mkdirSync(elsewhere)
-  const homes = useProgramHomes(world.root)
+  const homes = installPretendPrograms(world.root, world.project)
   const callJson = async (...call: Parameters<typeof world.call>) => JSON.parse(await world.call(...call))
   return { ...world, ...homes, elsewhere, callJson }
 }
@@ -146,4 +149,97 @@ test('a file is imported only where the agent may read it', async () => {
   await expect(importFile('object.json')).rejects.toThrow('nothing to import')
   const byPath = { source: 'claude', id: join(elsewhere, 'talk') }
   await expect(call(sessionId, 'session_import', byPath)).rejects.toThrow('id')
+})
+
+test('a session in a terminal is listed and read while its process lives', async () => {
+  const { callJson, call, claudeHome, create, decide, elsewhere, takeCards } = await openWorld()
+  const child = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'])
+  onTestFinished(() => void child.kill('SIGKILL'))
+  const pid = child.pid!
+  const procStart = getProcessStartIdentity(pid)!.slice(process.platform.length + 1)
+  const record = { pid, procStart, sessionId: CLAUDE_ID, cwd: elsewhere, version: '2.1.0', kind: 'interactive' }
+  const file = join(claudeHome, 'sessions', `${pid}.json`)
+  const publish = (changes: object) => writeWhole(file, JSON.stringify({ ...record, status: 'busy', ...changes }))
+  publish({})
+  const sessionId = await create('auto')
+  const list = () => callJson(sessionId, 'external_session_list', { provider: 'claude' })
+  const read = () => callJson(sessionId, 'external_session_read', { provider: 'claude', sessionId: CLAUDE_ID })
+  expect(await list()).toMatchObject([{ sessionId: CLAUDE_ID, live: true, status: 'busy', projectPath: elsewhere }])
+  writeClaudeSession(claudeHome, elsewhere)
+  takeCards()
+  expect(await read()).toMatchObject({ live: true, title: 'What is a greeter?', messages: { length: 4 } })
+  expect(takeCards()).toMatchObject([{ input: { session: 'What is a greeter?', folder: elsewhere } }])
+  writeLines(join(claudeHome, 'agents.json'), [
+    [{ cwd: elsewhere, startedAt: 1, kind: 'interactive', pid, sessionId: CLAUDE_ID }],
+  ] as object[])
+  const message = { provider: 'claude', sessionId: CLAUDE_ID, text: 'Hello' }
+  await expect(call(sessionId, 'external_session_send', message)).rejects.toThrow('open in another program')
+
+  decide('deny')
+  await expect(callJson(await create('auto'), 'external_session_read', message)).rejects.toThrow('denied by user')
+  decide('allow')
+  chmodSync(file, 0o666)
+  await expect(list()).rejects.toThrow('not a private regular file')
+  chmodSync(file, 0o644)
+  // Another process may have got the id of one that was killed.
+  for (const changes of [{ procStart: '1' }, { procStart: undefined }, { pid: pid + 1 }]) {
+    publish(changes)
+    expect(await list()).toMatchObject([{ live: false }])
+  }
+  publish({})
+  const exit = once(child, 'exit')
+  child.kill('SIGKILL')
+  await exit
+  expect(await list()).toMatchObject([{ live: false }])
+  rmSync(join(claudeHome, 'sessions'), { recursive: true })
+  expect(await list()).toMatchObject([{ live: false }])
+})
+
+test('what follows from a message to another program is up to the session that sends it', async () => {
+  vi.stubEnv('ANTHROPIC_API_KEY', 'sk-charged')
+  vi.stubEnv('LOOMDESK_SECRET_PASSPHRASE', 'opens everything')
+  const world = await openWorld()
+  const { call, callJson, claudeHome, codexHome, create, decide, onEvent, project, takeCards } = world
+  writeClaudeSession(claudeHome, project)
+  const sessionId = await create('auto')
+  const send = (provider: string, id: string) =>
+    callJson(sessionId, 'external_session_send', { provider, sessionId: id, text: 'Test it' })
+
+  const { answer } = await send('claude', CLAUDE_ID)
+  expect(JSON.parse(answer)).toEqual({ ran: 'npm test' })
+  const seen = () => takeCards().map(({ toolName, input }) => [toolName, input])
+  const command = ['run_commands', { commands: ['npm test'] }]
+  expect(seen()).toEqual([
+    [
+      'external_session_send',
+      { session: 'What is a greeter?', program: 'Claude Code', folder: project, text: 'Test it' },
+    ],
+    command,
+  ])
+  // An edit in the own project is up to the mode.
+  expect((await send('codex', CODEX_ID)).answer).toBe('accept and accept')
+  expect(seen().slice(1)).toEqual([command])
+  const stopListening = onEvent((event) => {
+    if (event.kind === 'approval-requested') decide(event.payload.toolName === 'run_commands' ? 'deny' : 'allow')
+  })
+  await expect(send('claude', CLAUDE_ID)).rejects.toThrow('denied by user')
+  await expect(send('codex', CODEX_ID)).rejects.toThrow('denied by user')
+  expect(seen()).toHaveLength(4)
+  stopListening()
+  const settings = readFileSync(join(codexHome, 'settings.json'), 'utf8')
+  expect(JSON.parse(settings)).toMatchObject({ approvalPolicy: 'on-request', approvalsReviewer: 'auto_review' })
+
+  decide('allow')
+  const threads = await callJson(sessionId, 'external_session_list', { provider: 'codex', limit: 150 })
+  expect(threads).toHaveLength(150)
+  expect(threads.at(-1)).toMatchObject({ title: 'Thread 149', projectPath: project, status: 'idle' })
+  const thread = { provider: 'codex', sessionId: CODEX_ID, limit: 2 }
+  const { turns, hasMore } = await callJson(sessionId, 'external_session_read', thread)
+  expect(hasMore).toBe(true)
+  expect(turns.map((turn: { messages: object }) => turn.messages)).toEqual([
+    [{ role: 'user', content: 'Question 2' }],
+    [{ role: 'user', content: 'Question 3' }],
+  ])
+  vi.stubEnv('PATH', '/nowhere')
+  await expect(call(sessionId, 'external_session_read', thread)).rejects.toThrow('Codex CLI is not installed')
 })

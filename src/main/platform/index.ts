@@ -1,3 +1,3 @@
 export { ConfigStore } from './configStore.ts'
 export { logger, type Logger, toEngineLogger } from './logger.ts'
-export { hostCliPath } from './macCliPath.ts'
+export { getCliEnvironment, hostCliPath, resolveCliPath } from './macCliPath.ts'
