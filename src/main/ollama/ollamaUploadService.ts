@@ -107,9 +107,14 @@ class OllamaUploadService {
         report({ phase: 'skipped', completedBytes: totalBytes, percent: 100 })
       } else {
         const content = readPieces(filePath, follow('uploading'), signal)
-        const answer = await send(endpoint, path, { method: 'POST', content, signal })
-        if (answer.status !== 200 && answer.status !== 201) throw new Error(await describeRefusal(answer))
-        await answer.body?.cancel()
+        try {
+          const answer = await send(endpoint, path, { method: 'POST', content, signal })
+          if (answer.status !== 200 && answer.status !== 201) throw new Error(await describeRefusal(answer))
+          await answer.body?.cancel()
+        } finally {
+          // Nobody reads on once a server has refused the rest, and the file would stay open.
+          await content.return()
+        }
       }
       report({ phase: 'creating', completedBytes: totalBytes, percent: 100 })
       await createModel(endpoint, reference.model, digest, signal)
