@@ -2,8 +2,13 @@ import { expect, test } from 'vitest'
 import { MODEL_ID, openOllamaWorld } from './ollama.fixture.ts'
 
 test('a conversation that its server would cut is not sent, until the server gives the model more', async () => {
-  const { ollama, server, createLocal, ask, invoke } = await openOllamaWorld()
-  server.play(['It says hello.', 'Still here.'])
+  const { ollama, server, createLocal, ask, invoke, heard } = await openOllamaWorld()
+  server.play({
+    '*': Array.from(
+      { length: 12 },
+      (_, index) => `It says hello, and that for the ${index}th time. ${'Hello. '.repeat(20)}`,
+    ),
+  })
   const sessionId = await createLocal()
   await ask(sessionId, 'Read the readme')
   const [refused] = await invoke('session:readTurns', { sessionId })
@@ -17,9 +22,10 @@ test('a conversation that its server would cut is not sent, until the server giv
   await expect
     .poll(async () => (await invoke('session:readTurns', { sessionId })).at(-1))
     .toMatchObject({ end: 'done' })
-  await ask(sessionId, 'Go on')
+  // Together they are longer than what the model can read, so the earlier ones are summed up.
+  for (const name of 'abcdef') await ask(sessionId, `Go on with this: ${`${name} and so on, `.repeat(1_500)}`)
   expect((await invoke('session:readTurns', { sessionId })).at(-1)).toMatchObject({ end: 'done' })
-  expect(ollama.chats.length).toBeGreaterThan(1)
+  expect(heard('compaction-boundary')).not.toEqual([])
   expect(ollama.chats.filter(({ wasCut }) => wasCut)).toEqual([])
 })
 
@@ -59,6 +65,8 @@ test('models without tools and models that run elsewhere are told apart, and the
   const { id: sessionId } = await invoke('session:create', { ...place, ...model })
   await ask(sessionId, 'Hello')
   expect(ollama.chats).not.toEqual([])
+  const choice = { providerId: ollama.id, model: 'big:cloud' }
+  await expect(invoke('ollama:load', choice)).rejects.toThrow('"big:cloud" runs at x.example')
   expect(ollama.requests.filter(({ path }) => path === '/api/generate')).toEqual([])
 })
 

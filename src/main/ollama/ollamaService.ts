@@ -96,8 +96,11 @@ class OllamaService {
     return this.#ask(this.#needs.resolveEndpoint(providerId), model)
   }
 
-  /** Answers when the model is in memory. */
+  /** Answers when the model is in memory. Fails for one that runs elsewhere, which would only be sent an empty question. */
   async load(providerId: string, model: string, signal?: AbortSignal): Promise<void> {
+    const installed = await listAt(this.#needs.resolveEndpoint(providerId), '/api/tags')
+    const host = readRemoteHost(installed.find(({ name }) => nameWithTag(readId(name)) === nameWithTag(model)) ?? {})
+    if (host !== undefined) throw new Error(`"${model}" runs at ${host}, so it is never in the memory of this server.`)
     await this.#setResident(providerId, model, true, signal)
   }
 

@@ -186,10 +186,12 @@ export async function startOllamaServer({ port = 0, chatsAt, models = [], ...giv
     chats.push({ model: model.name, tokens, wasCut })
     const gone = new AbortController()
     response.once('close', () => gone.abort())
+    // Servers of other makers refuse this field, which Ollama understands.
+    const { reasoning: _, ...known } = wasCut ? cut(body, contextWindow) : body
     const answer = await fetch(`${chatsAt}${path}`, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
-      body: JSON.stringify(wasCut ? cut(body, contextWindow) : body),
+      body: JSON.stringify(known),
       signal: gone.signal,
     })
     response.writeHead(answer.status, { 'content-type': answer.headers.get('content-type') ?? 'text/plain' })
