@@ -37,7 +37,11 @@ const MAX_VALUE = 30_000
 const Input = z.object({
   action: z.enum(['inspect', 'set', 'save_profile', 'delete_profile', 'undo']),
   key: z.string().optional().describe('The setting, for "set", and to see the whole of it with "inspect".'),
-  value: z.unknown().optional().describe('For "set". Without it, the default holds again.'),
+  // Some model services refuse a field without a type.
+  value: z
+    .union([z.string(), z.number(), z.boolean(), z.array(z.string()), z.record(z.string(), z.unknown())])
+    .optional()
+    .describe('For "set". Without it, the default holds again.'),
   profile: ProfileDraft.optional().describe(
     'For "save_profile": the whole profile. Without tools or skills it may use all, with an empty list none.',
   ),

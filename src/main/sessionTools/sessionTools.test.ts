@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { makeSubSessionId } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
+import { createRepository } from '../../../test/support/repository.ts'
 import { openToolUser } from '../../../test/support/toolUser.ts'
 
 const prompt = (sessionId: string, text: string) => ({ sessionId, text, wait: true })
@@ -24,6 +25,17 @@ test('a session that an agent starts may do and spend no more than its maker, an
   await expect.poll(() => readTexts(made.sessionId)).toContain('Written.')
   const read = await call(sessionId, 'session_get', { sessionId: made.sessionId, includeMessages: true })
   expect(JSON.parse(read).recentMessages.at(-1)).toEqual({ role: 'assistant', text: 'Written.' })
+})
+
+test('a session that an agent starts in a copy gets a branch that is named after its task', async () => {
+  const { call, create, invoke, project } = await openToolUser()
+  createRepository(project, { 'a.txt': '' })
+  const sessionId = await create('auto')
+  const order = { title: 'Mend the cart', createWorktree: true, baseBranch: 'main' }
+  const made = JSON.parse(await call(sessionId, 'session_create', order))
+  const session = await invoke('session:get', { sessionId: made.sessionId })
+  expect(session).toMatchObject({ branch: expect.stringMatching(/^loom\/mend-the-cart-\w{6}$/), baseBranch: 'main' })
+  expect(await call(sessionId, 'review_worktree', { childSessionId: made.sessionId })).toContain('"diff":""')
 })
 
 test('an agent gets the answer of another session, but two that wait for each other do not', async () => {
