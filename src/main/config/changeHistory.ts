@@ -31,6 +31,8 @@ const ProfileChange = z.object({
   before: StoredProfile.optional(),
   /** Absent for a deleted one. */
   after: StoredProfile.optional(),
+  /** The file of a deleted one, in which people may have written more. */
+  source: z.string().optional(),
 })
 
 type SettingChange = z.output<typeof SettingChange>

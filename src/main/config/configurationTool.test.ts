@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openToolUser } from '../../../test/support/toolUser.ts'
@@ -49,8 +49,12 @@ test('an agent edits the profiles of others, and the person hears when one may d
   expect(wasWidened()).toEqual([true, false, true, true, false])
   expect(events).toContainEqual(expect.objectContaining({ kind: 'profiles-changed', payload: { scope: 'global' } }))
 
+  const file = join(dataDir, 'agents', 'Tester.yml')
+  const withNote = readFileSync(file, 'utf8').replace('name:', '# Ask Ana first.\nname:')
+  writeFileSync(file, withNote)
   await change({ action: 'delete_profile', name: 'Tester' })
   await change({ action: 'undo' })
+  expect(readFileSync(file, 'utf8')).toBe(withNote)
   expect((await invoke('profile:list', {})).profiles).toMatchObject([{ ...profile, tools: ['read_files'] }])
 
   writeFileSync(join(dataDir, 'agents', 'broken.yml'), 'no profile')

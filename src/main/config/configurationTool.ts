@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { SessionToolFamily } from '@loomdesk/engine-core'
@@ -124,8 +125,8 @@ export function createConfigurationTools(needs: ConfigurationToolNeeds): Session
     const named = next ?? { name: requireField('name', name), scope }
     const before = findProfile(profiles, named)?.draft
     if (isDeletion && !before) throw new Error(`There is no ${named.scope} profile "${named.name}".`)
-    const after = await changeProfile(context, profiles, { before, after: next }, action)
-    const change = { ...note(), before, after }
+    const stored = await changeProfile(context, profiles, { before, after: next }, action)
+    const change = { ...note(), before, ...stored }
     await history.add(change)
     return { changeId: change.id, ...describeChange(change) }
   }
@@ -133,16 +134,21 @@ export function createConfigurationTools(needs: ConfigurationToolNeeds): Session
   async function changeProfile(
     context: AgentToolContext,
     profiles: SessionProfiles,
-    { before, after }: Pick<ProfileChange, 'after' | 'before'>,
+    { before, after, source }: Pick<ProfileChange, 'after' | 'before' | 'source'>,
     action: string,
-  ): Promise<ProfileDraft | undefined> {
+  ): Promise<Pick<ProfileChange, 'after' | 'source'>> {
     const shown = after ?? { name: before?.name, scope: before?.scope }
     await confirm(context, { action, ...(after && widensProfile(before, after) && { widens: true }), ...shown })
     const current = findProfile(profiles, after ?? before)
     if (!isSame(current?.draft, before)) throw new Error('The profile was changed meanwhile. Look at it again.')
-    if (after) profiles.save(after, current?.path)
-    else if (current) profiles.delete(current.path)
-    return after && findProfile(profiles, after)?.draft
+    if (after) {
+      profiles.save(after, { previousPath: current?.path, source })
+      return { after: findProfile(profiles, after)?.draft }
+    }
+    if (!current) return {}
+    const deleted = readFileSync(current.path, 'utf8')
+    profiles.delete(current.path)
+    return { source: deleted }
   }
 
   async function undo({ changeId }: Input, context: AgentToolContext, profiles: SessionProfiles) {
@@ -161,9 +167,9 @@ export function createConfigurationTools(needs: ConfigurationToolNeeds): Session
         return before
       })
     } else {
-      const { before, after } = change
+      const { before, after, source } = change
       if (!isSame(findProfile(profiles, after ?? before)?.draft, after)) throw new Error(refusal)
-      await changeProfile(context, profiles, { before: after, after: before }, 'undo')
+      await changeProfile(context, profiles, { before: after, after: before, source }, 'undo')
     }
     await history.remove(change.id)
     return { undone: describeChange(change) }

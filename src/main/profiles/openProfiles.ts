@@ -30,7 +30,7 @@ interface Needs extends ServiceBase {
 export interface SessionProfiles {
   list(): ReturnType<ProfileStore['list']>
   /** Makes one, or changes the one at the path. */
-  save(profile: ProfileDraft, previousPath?: string): void
+  save(profile: ProfileDraft, place: { previousPath?: string | undefined; source?: string | undefined }): void
   delete(path: string): void
 }
 
@@ -77,7 +77,7 @@ export function openProfiles({ config, sessions, listFolders, ...needs }: Needs)
       const projectPath = findProject(sessionId)
       return {
         list: () => store.list(projectPath),
-        save: (profile, previousPath) => store.save(profile, { projectPath, previousPath }),
+        save: (profile, place) => store.save(profile, { ...place, projectPath }),
         delete: (path) => store.delete(path, projectPath),
       }
     },

@@ -16,6 +16,12 @@ interface Findings {
   errors: ProfileListing['errors']
 }
 
+interface ProfilePlace {
+  projectPath?: string | undefined
+  previousPath?: string | undefined
+  source?: string | undefined
+}
+
 /**
  * Keeps one file for each agent to which others can hand work: in the data directory, or in the project that brings it.
  * People edit these files by hand and name them as they like, so every listing reads them anew.
@@ -45,8 +51,8 @@ export class ProfileStore {
     }
   }
 
-  /** Makes a profile, or changes the one at `previousPath`. */
-  save(draft: ProfileDraft, { projectPath, previousPath }: { projectPath?: string; previousPath?: string }): void {
+  /** Makes a profile, or changes the one at `previousPath`. A new one keeps what else stands in the `source` of its file. */
+  save(draft: ProfileDraft, { projectPath, previousPath, source = '' }: ProfilePlace): void {
     const { profiles } = this.list(projectPath)
     const previous = previousPath === undefined ? undefined : requireProfile(profiles, previousPath)
     const name = draft.name.trim()
@@ -59,7 +65,7 @@ export class ProfileStore {
       const message = `A ${draft.scope} profile already uses the file ${file}. Pick another name.`
       throw localizedError(message, `profiles.taken.${draft.scope}`, { file })
     }
-    const content = writeProfile(previous ? readFileSync(previous.path, 'utf8') : '', draft)
+    const content = writeProfile(previous ? readFileSync(previous.path, 'utf8') : source, draft)
     checkReadable(name, content)
     writeFileAtomicPreservingMode(path, content)
     // Where the case of letters does not count, a new name may still lead to the same file.
