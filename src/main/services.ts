@@ -42,6 +42,7 @@ import { openPlanLaunches, openProjectDeletions, openProjects } from './projects
 import { openProviders } from './providers/index.ts'
 import { openReviews } from './reviews/index.ts'
 import { openRemoteHosts } from './remoteHosts/index.ts'
+import { openScheduler } from './scheduler/index.ts'
 import { createSecretStore } from './secrets/index.ts'
 import type { Service, ServiceBase, World } from './service/index.ts'
 import { openSessions } from './sessions/index.ts'
@@ -234,6 +235,13 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     plans: plans.store,
     copies: worktrees.copies,
   })
+  const workflows = openWorkflows({
+    ...world,
+    jobs,
+    agents,
+    plans,
+    requireProjectAccess: (projectId, surface) => projects.access.requireProjectAccess(projectId, surface),
+  })
 
   const browser = openBrowser({
     ...world,
@@ -304,13 +312,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     }),
     checkpoints: openCheckpoints(world),
     worktrees,
-    workflows: openWorkflows({
-      ...world,
-      jobs,
-      agents,
-      plans,
-      requireProjectAccess: (projectId, surface) => projects.access.requireProjectAccess(projectId, surface),
-    }),
+    workflows,
+    scheduler: openScheduler({ ...world, workflows }),
     continuations,
     exports: openExports(world),
     diagnostics: openDiagnostics({

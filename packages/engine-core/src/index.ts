@@ -48,19 +48,23 @@ export type { ChosenModel, ConfiguredAgentConfig, WantedModel } from './agents/i
 export {
   CronReconciler,
   CronWatcher,
+  deleteCronRunReport,
   getNextCronTime,
+  readCronRunReport,
   readScheduleOwner,
   readSchedulePermissions,
   readScheduleTarget,
   readWorkflowTarget,
   resolveCronSpecsDir,
   runToExecution,
+  ScheduleBook,
   ScheduleRevisionConflict,
   slugifyCronSpecName,
   specToSchedule,
   SqliteCronStore,
   validateCronPattern,
   validateTimezone,
+  writeCronRunReport,
 } from './automations/index.ts'
 export type {
   AutomationEvent,
@@ -76,9 +80,14 @@ export type {
   ExecutionStatus,
   HubScheduleInput,
   NewCronRun,
+  RunReportData,
+  RunToolCall,
+  RunUsage,
   Schedule,
   ScheduleExecution,
   SchedulePermissions,
+  ScheduleStats,
+  UpcomingRun,
 } from './automations/index.ts'
 export {
   CheckpointError,

@@ -21,6 +21,15 @@ export {
   type ScheduleExecution,
   specToSchedule,
 } from './hubSchedule.ts'
+export {
+  deleteCronRunReport,
+  readCronRunReport,
+  type RunReportData,
+  type RunToolCall,
+  type RunUsage,
+  writeCronRunReport,
+} from './runReport.ts'
+export { ScheduleBook, type ScheduleStats, type UpcomingRun } from './scheduleBook.ts'
 export { slugifyCronSpecName } from './specFields.ts'
 export { type CronSpecsLocation, resolveCronSpecsDir } from './specFile.ts'
 export {

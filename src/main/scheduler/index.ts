@@ -1,0 +1,1 @@
+export { openScheduler } from './openScheduler.ts'
