@@ -159,7 +159,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     sessions: {
       getSession: (sessionId) => sessions.manager.store.rawRecord(sessionId),
       setPendingApproval: (sessionId, pending) => sessions.manager.changes.setPendingApproval(sessionId, pending),
-      answerInstead: (request) => sessions.manager.answerInstead(request),
+      answerInstead: (...request) => sessions.manager.answerInstead(...request),
     },
   })
   const sessions = openSessions({

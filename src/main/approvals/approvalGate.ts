@@ -8,7 +8,7 @@ import {
   type SessionAllowance,
 } from '@loomdesk/ipc/areas/permission'
 import type { ApprovalPage } from '@loomdesk/ipc/areas/approval'
-import type { SessionOrigin } from '@loomdesk/ipc/areas/session'
+import type { SessionMarks, SessionOrigin } from '@loomdesk/ipc/areas/session'
 import type { Confirmations } from '../confirmations/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { addAlwaysAllow, isAlwaysAllowed } from './alwaysAllow.ts'
@@ -29,6 +29,7 @@ export interface GatedSession extends SessionFolders {
   mode: SessionMode
   origin?: SessionOrigin
   metadata?: Readonly<Record<string, unknown>>
+  marks?: SessionMarks
   providerId?: string | undefined
   modelId?: string | undefined
 }
@@ -47,7 +48,7 @@ export interface ApprovalNeeds extends ServiceBase, OwnFiles {
     /** Shows, before it returns, whether the session waits for a person. When it throws, nobody is asked. */
     setPendingApproval: (sessionId: string, pending: boolean) => void
     /** Answers in the person's place, where nobody is there to ask. */
-    answerInstead?: (request: RequestEvent) => StandInAnswer | undefined
+    answerInstead?: (request: RequestEvent, call?: ToolCallRequest) => StandInAnswer | undefined
   }
 }
 
@@ -80,7 +81,7 @@ export class ApprovalGate {
     const requests = new OpenRequests({
       broadcast,
       setPendingApproval: (sessionId, pending) => sessions.setPendingApproval(sessionId, pending),
-      answerInstead: (request) => sessions.answerInstead?.(request),
+      answerInstead: (...request) => sessions.answerInstead?.(...request),
       log,
     })
     this.requests = requests
@@ -249,17 +250,18 @@ export class ApprovalGate {
 
   #record({ sessionId, toolName, decision, explanation }: ApprovalAudit): void {
     const { riskCategory = 'unknown', reasonCode = 'unknown_tool', reason, scope } = explanation
+    const { automationRun } = this.#needs.sessions.getSession(sessionId)?.marks ?? {}
     this.audit.record({
       at: new Date(this.#needs.now()).toISOString(),
       sessionId,
       toolName,
       decision,
       result: decision,
-      actor: 'agent',
       category: riskCategory,
       reasonCode,
-      reason,
-      scope,
+      ...(automationRun
+        ? { actor: 'automation', reason: reasonCode, scope: `automation:${automationRun.scheduleId}` }
+        : { actor: 'agent', reason, scope }),
     })
   }
 }

@@ -18,7 +18,7 @@ import {
   type CallVerdict,
   type JudgedCall,
 } from './judgeToolCall.ts'
-import type { OpenRequests, RequestEvent } from './openRequests.ts'
+import type { OpenRequests, RequestEvent, StandInDecision } from './openRequests.ts'
 import { listSubjects } from './toolCommands.ts'
 import type { RiskReviews } from './riskReviews.ts'
 import { explainApproval } from './toolRisk.ts'
@@ -188,9 +188,10 @@ export class ApprovalService {
       isUpToPerson,
       isAnswered: false,
     }
-    const given = this.#needs.requests.answerInstead(approvalEnvelope(parked))
+    const given = this.#needs.requests.answerInstead(approvalEnvelope(parked), call)
     if (given && 'decision' in given) {
-      await this.#take(parked, given)
+      if (given.ruling) this.#follow(parked, given.decision, given.ruling)
+      else await this.#take(parked, given)
       return parked.answer.promise
     }
     return this.#park(parked)
@@ -228,6 +229,16 @@ export class ApprovalService {
     else if (decision !== 'allow') this.#allowForSession(parked)
     if (decision !== 'allow' && grant) this.#needs.grantScope(parked.sessionId, grant)
     this.#answer(parked, { ...parked.approval, ...(selection !== undefined && { selection }) })
+  }
+
+  /** Nobody has seen the request, and nobody is told of its end. */
+  #follow(
+    parked: ParkedCall,
+    decision: StandInDecision['decision'],
+    { reason, detail }: NonNullable<StandInDecision['ruling']>,
+  ): void {
+    const answer = decision === 'allow' ? parked.approval : { approved: false, reason: detail }
+    this.#settle(parked, answer, { ...parked.request.explanation, reasonCode: reason })
   }
 
   listGrants(sessionId: string): CallAllowance[] {

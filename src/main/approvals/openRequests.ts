@@ -1,12 +1,25 @@
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { QuestionAnswer } from '@loomdesk/ipc/areas/question'
 import type { Logger } from '../platform/index.ts'
+import type { ToolCallRequest } from './approvalService.ts'
 
 /** How interfaces hear of a request, whether they were there at the time or come back later. */
 export type RequestEvent = EventEnvelope<'approval-requested' | 'question-asked'>
 
 /** What is said in the person's place, where nobody is there to ask. It counts like an answer of theirs, for this once. */
-export type StandInAnswer = Pick<QuestionAnswer, 'answer'> | { decision: 'allow' | 'deny'; selection?: string }
+export type StandInAnswer = Pick<QuestionAnswer, 'answer'> | StandInDecision
+
+export interface StandInDecision {
+  decision: 'allow' | 'deny'
+  selection?: string
+  /** Rules decide, and not the person's word: an agent that is refused again and again is stopped. */
+  ruling?: {
+    /** For the record of decisions. */
+    reason: string
+    /** For the agent. */
+    detail: string
+  }
+}
 
 /** Something that an agent waits for until a person answers. */
 export interface OpenRequest {
@@ -24,8 +37,8 @@ interface Needs {
   broadcast: (event: EventEnvelope) => void
   /** Shows, before it returns, whether the session waits for a person. When it throws, nobody is asked. */
   setPendingApproval: (sessionId: string, pending: boolean) => void
-  /** Nothing leaves the answer to the person. */
-  answerInstead?: (request: RequestEvent) => StandInAnswer | undefined
+  /** Nothing leaves the answer to the person. A question belongs to no call that they would allow. */
+  answerInstead?: (request: RequestEvent, call?: ToolCallRequest) => StandInAnswer | undefined
   log: Pick<Logger, 'warn'>
 }
 
@@ -39,8 +52,8 @@ export class OpenRequests {
   }
 
   /** Call it before you open a request. */
-  answerInstead(event: RequestEvent): StandInAnswer | undefined {
-    return this.#needs.answerInstead?.(event)
+  answerInstead(event: RequestEvent, call?: ToolCallRequest): StandInAnswer | undefined {
+    return this.#needs.answerInstead?.(event, call)
   }
 
   /** Nothing in here waits, so that nobody ever sees a request half open. When it throws, nothing is open. */

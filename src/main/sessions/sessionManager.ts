@@ -1,4 +1,4 @@
-import type { RequestEvent, StandInAnswer } from '../approvals/index.ts'
+import type { StandInAnswer } from '../approvals/index.ts'
 import { SessionAccess } from './access/sessionAccess.ts'
 import { ClientMessages } from './clientMessages.ts'
 import { Compactions, followCompactions } from './compactions.ts'
@@ -111,9 +111,9 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     /** Lets others take part in the life of the sessions. Call it before the engine starts. */
     join: (participants: readonly SessionModule[]) => void modules.push(...participants),
     /** For the approvals. */
-    answerInstead(request: RequestEvent): StandInAnswer | undefined {
+    answerInstead(...request: Parameters<NonNullable<SessionModule['answerInstead']>>): StandInAnswer | undefined {
       for (const module of inTurnOrder(modules)) {
-        const answer = module.answerInstead?.(request)
+        const answer = module.answerInstead?.(...request)
         if (answer) return answer
       }
       return undefined

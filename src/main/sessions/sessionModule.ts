@@ -9,7 +9,7 @@ import type { CoreSessionEvent, ProviderMessage } from '@loomdesk/engine-shared'
 import type { ChannelRequest, SessionMode } from '@loomdesk/ipc'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
-import type { RequestEvent, StandInAnswer } from '../approvals/index.ts'
+import type { RequestEvent, StandInAnswer, ToolCallRequest } from '../approvals/index.ts'
 import type { NoteForm } from '../../shared/internalUserNotes.ts'
 import type { TokenUse } from '../providers/index.ts'
 import type { SessionRecord } from './sessionRecord.ts'
@@ -92,9 +92,9 @@ export interface SessionModule {
   onTurnRefused?(sessionId: string, error: unknown): void
   /**
    * Answers an agent in the person's place, where nobody is there to ask. Nothing leaves it to the person, or to another
-   * module.
+   * module. The call is there when they would have to allow it.
    */
-  answerInstead?(request: RequestEvent): StandInAnswer | undefined
+  answerInstead?(request: RequestEvent, call?: ToolCallRequest): StandInAnswer | undefined
   /** What stood behind these messages was taken back, from a time on, and the agent must not hear of it any more. */
   onConversationCut?(sessionId: string, messages: readonly ProviderMessage[], since: number): void | Promise<void>
   /** Whether something is at work that would not survive the engine. */

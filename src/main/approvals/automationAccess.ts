@@ -1,0 +1,85 @@
+import type { PathScope } from '@loomdesk/engine-core'
+import { classifyShellCommands, type CommandRules } from './commandRules.ts'
+import type { ToolCallRequest } from './approvalService.ts'
+import type { StandInAnswer } from './openRequests.ts'
+import { findPossibleCommands } from './toolCommands.ts'
+import { classifyToolPaths } from './toolPolicy.ts'
+
+/** What the run of an automation may do. */
+export interface AutomationTicket {
+  scheduleId: string
+  projectPath?: string
+  /** Where it works, in the project or the project itself. */
+  cwd?: string
+  /** The only tools that it may use. All of them when absent. */
+  tools?: readonly string[]
+}
+
+interface AccessRequest {
+  call: Omit<ToolCallRequest, 'sessionId'>
+  /** Absent when no automation is at work in the session. */
+  ticket: AutomationTicket | undefined
+  commandRules: CommandRules
+  buildScope: () => PathScope
+}
+
+interface AutomationAccess {
+  approved: boolean
+  /** For the record of decisions. */
+  reason:
+    | 'allowed'
+    | 'no_ticket'
+    | 'denylist_rule'
+    | 'secrets_unattended'
+    | 'undeclared_tool'
+    | 'person_required'
+    | 'scope_outside'
+  /** For the agent. */
+  detail: string
+}
+
+interface Needs {
+  resolveTicket: (sessionId: string) => AutomationTicket | undefined
+  /** What the session may touch. */
+  buildScope: (sessionId: string) => PathScope
+  readCommandRules: () => CommandRules
+}
+
+/** Nobody watches what becomes of the secret. */
+const SECRET_TOOLS: ReadonlySet<string> = new Set(['secrets_generate', 'browser_type_secret', 'secrets_run'])
+
+/** Answers at once what a person would be asked, by the rules of this moment. */
+export function createAutomationApproval({ resolveTicket, buildScope, readCommandRules }: Needs) {
+  return (call: ToolCallRequest): StandInAnswer => {
+    const { approved, reason, detail } = decideAutomationToolAccess({
+      call,
+      ticket: resolveTicket(call.sessionId),
+      commandRules: readCommandRules(),
+      buildScope: () => buildScope(call.sessionId),
+    })
+    return { decision: approved ? 'allow' : 'deny', ruling: { reason, detail } }
+  }
+}
+
+/** Decides about a tool call where nobody is there to ask. A command may run unless a rule forbids it. */
+function decideAutomationToolAccess({ call, ticket, commandRules, buildScope }: AccessRequest): AutomationAccess {
+  const { toolName, input, facts, requireConfirmation, review } = call
+  const refuse = (reason: AutomationAccess['reason'], detail: string) => ({ approved: false, reason, detail })
+
+  if (!ticket) return refuse('no_ticket', 'Ninguna automatización trabaja ya en esta sesión.')
+  if (classifyShellCommands(findPossibleCommands(facts, input), commandRules) === 'deny') {
+    return refuse('denylist_rule', 'Una regla de la persona prohíbe esta orden.')
+  }
+  if (SECRET_TOOLS.has(toolName)) {
+    return refuse('secrets_unattended', `"${toolName}" no se usa sin nadie delante: trata con secretos.`)
+  }
+  if (ticket.tools && !ticket.tools.includes(toolName)) {
+    return refuse('undeclared_tool', `"${toolName}" no está en la lista de herramientas de la automatización.`)
+  }
+  if (facts.asks === 'always' || requireConfirmation || review !== undefined) {
+    return refuse('person_required', `"${toolName}" necesita el sí de una persona, y no hay nadie delante.`)
+  }
+  const { verdict, explanation = 'No se sabe qué ficheros tocaría.' } = classifyToolPaths(facts, buildScope())
+  if (verdict === 'ask' || verdict === 'deny') return refuse('scope_outside', explanation)
+  return { approved: true, reason: 'allowed', detail: '' }
+}
