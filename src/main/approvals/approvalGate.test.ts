@@ -161,6 +161,12 @@ test('an answer opens nothing but what its card shows', async () => {
   }
   await answer('deny')
   await reading
+  const looking = read(join(root, 'elsewhere'))
+  await expect(answer('allow_session', { grant: { path: root, kind: 'read', fileOnly: false } })).rejects.toThrow(
+    'not about',
+  )
+  await answer('deny')
+  await looking
   const running = run('ls')
   await expect(answer('allow_session', { grant: { path, kind: 'read', fileOnly: true } })).rejects.toThrow('not about')
   await answer('deny')

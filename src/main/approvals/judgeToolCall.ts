@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { PathScope } from '@loomdesk/engine-core'
 import { isRecord, type ToolCallFacts } from '@loomdesk/engine-shared'
@@ -151,8 +152,19 @@ function toObjection({ verdict, decision, explanation: text = '' }: PathVerdict)
   if (!decision) return [{ action: verdict, text, explanation: {} }]
   const { path, kind, reason } = decision
   const outside = reason === 'outside_scope' && ({ reason, reasonCode: 'scope_outside' } as const)
-  const explanation = { ...outside, path, access: kind, directory: dirname(path), detail: text }
+  // A search or a command is about a folder, and a yes to it must not offer to open the one around it.
+  const directory = isFolder(path) ? path : dirname(path)
+  const explanation = { ...outside, path, access: kind, directory, detail: text }
   return [{ action: verdict, text, explanation }]
+}
+
+/** False also for what cannot be looked at. */
+function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false
+  }
 }
 
 /** Whoever opens a path has not seen what else the tool would do, so that the tool is not allowed with it. */
