@@ -86,6 +86,8 @@ function readMessage(id: string, entry: Record<string, unknown>): ExternalMessag
   const { type: role, message, isMeta, isCompactSummary, timestamp } = entry
   if ((role !== 'user' && role !== 'assistant') || !isRecord(message)) return undefined
   if (isMeta === true || isCompactSummary === true) return undefined
+  // Where a request has failed, the program says so in the agent's place.
+  if (message.model === '<synthetic>') return undefined
   const parts = Array.isArray(message.content) ? message.content : [{ text: message.content }]
   const content = parts
     .flatMap(readPart)
