@@ -57,9 +57,15 @@ interface ThreadPart {
 function openHistory() {
   const db = loadSqliteDb(historyFile(), { readOnly: true })
   return {
+    // Only the last item of each is read: there may be gigabytes of them, and the whole application waits meanwhile.
     listRecordings: () =>
       db
-        .prepare('SELECT thread_id, MAX(created_at_ms) AS at FROM thread_items GROUP BY thread_id ORDER BY at DESC')
+        .prepare(
+          `SELECT thread_id, (
+            SELECT created_at_ms FROM thread_items WHERE thread_id = threads.thread_id ORDER BY rollout_ordinal DESC LIMIT 1
+          ) AS at
+          FROM (SELECT DISTINCT thread_id FROM thread_items) AS threads ORDER BY at DESC`,
+        )
         .all()
         .map((row) => ({ id: String(row.thread_id), updatedAt: Number(row.at) })),
     readItems: (part: ThreadPart) => selectItems(db, part),
