@@ -33,6 +33,8 @@ const ProfileChange = z.object({
   after: StoredProfile.optional(),
   /** The file of a deleted one, in which people may have written more. */
   source: z.string().optional(),
+  /** The folder of the project that has the profile. */
+  projectPath: z.string().optional(),
 })
 
 type SettingChange = z.output<typeof SettingChange>

@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openToolUser } from '../../../test/support/toolUser.ts'
@@ -59,6 +59,35 @@ test('an agent edits the profiles of others, and the person hears when one may d
 
   writeFileSync(join(dataDir, 'agents', 'broken.yml'), 'no profile')
   await expect(save()).rejects.toThrow('Fix unreadable profiles first')
+})
+
+test('what an agent has changed of a project is taken back there, and not in another one', async () => {
+  const { call, create, invoke, root, takeCards } = await openToolUser()
+  const elsewhere = join(root, 'elsewhere')
+  mkdirSync(elsewhere)
+  const [here, there] = [await create('auto'), await create('auto', elsewhere)]
+  const profile = { name: 'Tester', scope: 'project', description: 'Tests', models: [], systemPrompt: 'Test.' }
+  await call(here, 'loom_config', { action: 'save_profile', profile })
+  await call(here, 'loom_config', { action: 'delete_profile', name: 'Tester', scope: 'project' })
+  takeCards()
+  await expect(call(there, 'loom_config', { action: 'undo' })).rejects.toThrow('belongs to the project in')
+  expect(takeCards()).toEqual([])
+  await call(here, 'loom_config', { action: 'undo' })
+  const list = async (sessionId: string) =>
+    (await invoke('profile:list', { sessionId })).profiles.filter(({ scope }) => scope === 'project')
+  expect([await list(here), await list(there)]).toMatchObject([[profile], []])
+  // Taking back what was made is a deletion, and the card says so.
+  await call(here, 'loom_config', { action: 'undo' })
+  expect(takeCards().at(-1)?.input).toMatchObject({ action: 'delete_profile', name: 'Tester' })
+  expect(await list(here)).toEqual([])
+})
+
+test('with a damaged history, nothing is changed that could not be taken back', async () => {
+  const { call, create, invoke, takeCards } = await openToolUser({ 'configurationTool.history': [{ id: 1 }] })
+  const change = call(await create('auto'), 'loom_config', { action: 'set', key: 'language', value: 'en' })
+  await expect(change).rejects.toThrow('configurationTool.history')
+  expect(await invoke('config:get', { key: 'language' })).toBe('es')
+  expect(takeCards()).toEqual([])
 })
 
 test('a deleted profile comes back, also from when profiles had one model', async () => {

@@ -66,14 +66,17 @@ export function createConfigurationTools(needs: ConfigurationToolNeeds): Session
   const { config, now, approvals, listSettings, profilesOf } = needs
   const history = new ChangeHistory(config)
   const note = () => ({ id: randomUUID(), changedAt: now() })
-  const confirm = (context: AgentToolContext, input: object) =>
-    confirmStep(approvals, context, {
+  async function confirm(context: AgentToolContext, input: object): Promise<void> {
+    // With a damaged history, nothing could be taken back.
+    history.list()
+    await confirmStep(approvals, context, {
       toolName: 'loom_config',
       declaration,
       input,
       canRepeat: true,
       refusal: 'Configuration change denied',
     })
+  }
 
   function findSetting(key: string): Setting {
     const setting = listSettings().find((declared) => declared.key === key && declared.changedBy !== 'service')
@@ -126,7 +129,8 @@ export function createConfigurationTools(needs: ConfigurationToolNeeds): Session
     const before = findProfile(profiles, named)?.draft
     if (isDeletion && !before) throw new Error(`There is no ${named.scope} profile "${named.name}".`)
     const stored = await changeProfile(context, profiles, { before, after: next }, action)
-    const change = { ...note(), before, ...stored }
+    const { projectPath } = profiles
+    const change = { ...note(), before, ...stored, ...(named.scope === 'project' && { projectPath }) }
     await history.add(change)
     return { changeId: change.id, ...describeChange(change) }
   }
@@ -167,9 +171,17 @@ export function createConfigurationTools(needs: ConfigurationToolNeeds): Session
         return before
       })
     } else {
-      const { before, after, source } = change
+      const { before, after, source, projectPath } = change
+      if (projectPath !== undefined && projectPath !== profiles.projectPath) {
+        throw new Error(`That profile belongs to the project in ${projectPath}. Only a session there can take it back.`)
+      }
       if (!isSame(findProfile(profiles, after ?? before)?.draft, after)) throw new Error(refusal)
-      await changeProfile(context, profiles, { before: after, after: before, source }, 'undo')
+      await changeProfile(
+        context,
+        profiles,
+        { before: after, after: before, source },
+        before ? 'undo' : 'delete_profile',
+      )
     }
     await history.remove(change.id)
     return { undone: describeChange(change) }

@@ -28,6 +28,8 @@ interface Needs extends ServiceBase {
 
 /** The profiles of one session's place, and the way to change them. */
 export interface SessionProfiles {
+  /** Where the project keeps its own. Nothing for one on another machine. */
+  projectPath: string | undefined
   list(): ReturnType<ProfileStore['list']>
   /** Makes one, or changes the one at the path. */
   save(profile: ProfileDraft, place: { previousPath?: string | undefined; source?: string | undefined }): void
@@ -76,6 +78,7 @@ export function openProfiles({ config, sessions, listFolders, ...needs }: Needs)
     profilesOf(sessionId: string): SessionProfiles {
       const projectPath = findProject(sessionId)
       return {
+        projectPath,
         list: () => store.list(projectPath),
         save: (profile, place) => store.save(profile, { ...place, projectPath }),
         delete: (path) => store.delete(path, projectPath),
