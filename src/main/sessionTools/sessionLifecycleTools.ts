@@ -37,6 +37,8 @@ export interface SessionToolNeeds {
 
 const MAX_TARGETS = 64
 const TITLE_LENGTH = 80
+/** Models get no more of one answer than some 100,000 characters. */
+const MAX_READ = 80_000
 
 /** Some models write "" for whatever they leave out. */
 const optionalText = z
@@ -71,7 +73,7 @@ const SessionPromptInputSchema = z.object({
   wait: z.boolean().optional().describe('Waits until it has answered, and brings its last words.'),
 })
 
-const SessionSendInputSchema = z.object({ sessionId: text, text: text.max(100_000) })
+const SessionSendInputSchema = z.object({ sessionId: text, text: text.max(MAX_READ) })
 
 const SessionReadMessagesInputSchema = z.object({
   sessionId: optionalText.describe('Without it, your own session.'),
@@ -283,7 +285,10 @@ export function createSessionLifecycleTools(needs: SessionToolNeeds, ownId: stri
             const shown = { session: owner.title, folder: owner.projectPath }
             await lookElsewhere(context, 'session_read_messages', shown)
           }
-          const messages = mailbox.list(owner.id, includeRead).filter((message) => !isSideAnswer(message))
+          const found = mailbox.list(owner.id, includeRead).filter((message) => !isSideAnswer(message))
+          // Of the unread ones, the next call brings the rest.
+          const messages = includeRead ? takeFitting(found.toReversed()).toReversed() : takeFitting(found)
+          const leftOut = found.length - messages.length
           for (const { id, status } of messages) {
             // What nobody there has read must not be lost to them.
             if (markAsRead && owner.id === caller.id && status !== 'read') await mailbox.markRead(id, owner.id)
@@ -291,6 +296,7 @@ export function createSessionLifecycleTools(needs: SessionToolNeeds, ownId: stri
           return {
             ok: true,
             count: messages.length,
+            ...(leftOut > 0 && { leftOut }),
             messages: messages.map(({ id, sourceSessionId, text: sent, status, createdAt }) => ({
               id,
               sourceSessionId,
@@ -303,6 +309,12 @@ export function createSessionLifecycleTools(needs: SessionToolNeeds, ownId: stri
       }),
     ],
   }
+}
+
+function takeFitting<Message extends { text: string }>(messages: readonly Message[]): readonly Message[] {
+  let length = 0
+  const end = messages.findIndex(({ text: sent }, index) => (length += sent.length) > MAX_READ && index > 0)
+  return end === -1 ? messages : messages.slice(0, end)
 }
 
 function listSessionTargets(

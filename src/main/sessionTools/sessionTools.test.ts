@@ -106,3 +106,19 @@ test('whoever reaches a session that may do more, or one of another project, nee
   expect(await read(caller, { sessionId: equal })).toBe(2)
   expect([await read(equal), await read(equal), await read(equal, { includeRead: true })]).toEqual([2, 0, 2])
 })
+
+test('messages that are too long for one answer stay unread until the next one', async () => {
+  const { call, create } = await openToolUser()
+  const [a, b] = [await create('auto'), await create('auto')]
+  for (const word of ['one', 'two', 'three']) {
+    await call(a, 'session_send_message', { sessionId: b, text: word.padEnd(40_000, '.') })
+  }
+  const read = async () => {
+    const { messages, leftOut } = JSON.parse(await call(b, 'session_read_messages'))
+    return [messages.map(({ text }: { text: string }) => text.replace(/\.+$/, '')), leftOut]
+  }
+  expect([await read(), await read()]).toEqual([
+    [['one', 'two'], 1],
+    [['three'], undefined],
+  ])
+})
