@@ -437,7 +437,7 @@ function checkApiKey(apiKey: string | undefined): void {
 }
 
 /** The settings and many messages show the address, so it must not hold a secret. */
-function checkAddress(baseUrl: string | undefined): void {
+export function checkAddress(baseUrl: string | undefined): void {
   const url = baseUrl === undefined ? null : URL.parse(baseUrl)
   if (url?.username || url?.password || baseUrl?.includes('?')) {
     const message = 'The address must not hold a name, a password or a "?". Enter the key in its own field.'

@@ -11,6 +11,9 @@ test('an agent adds a server of the person and tests it, for which they are aske
   const sessionId = await create('auto')
   await expect(call(sessionId, 'providers_upsert', { name: 'Mine' })).rejects.toThrow('providers_catalog')
   await call(sessionId, 'providers_upsert', { name: 'Mine', baseUrl: server.url, apiKey: KEY })
+  for (const baseUrl of ['localhost:1234', `http://me:${KEY}@localhost:1234`]) {
+    await expect(call(sessionId, 'providers_upsert', { name: 'Mine', baseUrl })).rejects.toThrow('address')
+  }
   const [card, ...others] = takeCards()
   expect(others).toEqual([])
   expect(card?.input).toEqual({ action: 'add', name: 'Mine', address: server.url, key: 'new' })

@@ -11,7 +11,7 @@ import type { ProviderChanges } from './providerChanges.ts'
 import { catalogEntryToUpsert } from './providerCatalog.ts'
 import { PROVIDER_PROFILES } from './providerProfiles.ts'
 import type { ProviderInput, ProviderRecord } from './providerRecord.ts'
-import type { ProviderStore } from './providerStore.ts'
+import { checkAddress, type ProviderStore } from './providerStore.ts'
 import { resolverProveedor } from './resolverProveedor.ts'
 
 export interface ProviderToolContext {
@@ -132,6 +132,7 @@ export function createProviderTools(context: ProviderToolContext): SessionToolFa
               input: shown,
               refusal: 'The change of the provider was denied.',
             })
+          refuseBadAddress(input.baseUrl)
           if (reference === undefined) {
             const made = describeNew(input)
             await confirm({ action: 'add', ...describeForPerson(made), ...(input.apiKey && { key: 'new' }) })
@@ -174,6 +175,13 @@ export function createProviderTools(context: ProviderToolContext): SessionToolFa
       }),
     ],
   }
+}
+
+/** Before the person is asked about it. */
+function refuseBadAddress(baseUrl: string | undefined): void {
+  checkAddress(baseUrl)
+  if (baseUrl === undefined || ['http:', 'https:'].includes(URL.parse(baseUrl)?.protocol ?? '')) return
+  throw new Error(`"${baseUrl}" is no address of a server. It begins with "http://" or "https://".`)
 }
 
 function describeCatalog(query = ''): string {
