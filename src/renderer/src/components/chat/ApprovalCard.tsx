@@ -155,6 +155,7 @@ function useReason(explanation: ApprovalExplanation): string {
   if (covers === 'input') return t('approval.reasons.command')
   if (riskCategory === 'read') return t('approval.reasons.read')
   if (reason === 'unknown_tool' && category !== 'extension') return t('approval.reasons.unknown')
+  if (category === 'other' && covers === undefined) return t('approval.reasons.always')
   return t(`approval.reasons.${category}`)
 }
 

@@ -228,6 +228,26 @@ test.each<[string, ApprovalEvent, string]>([
     'Use DeepSeek at models.example, without its stored key?',
   ],
   [
+    'what an agent may do that another one sets up',
+    request(
+      {},
+      {
+        toolName: 'loom_config',
+        input: {
+          action: 'save_profile',
+          widens: true,
+          name: 'Tester',
+          scope: 'global',
+          description: 'Tests',
+          models: [{ providerId: 'p', modelId: 'large' }],
+          tools: [],
+          systemPrompt: 'Test it.',
+        },
+      },
+    ),
+    'Where it is offered: GlobalWhen to use it: TestsModels: largeTools: NoneSkills: All that there areInstructions: Test it.',
+  ],
+  [
     'all of what a new session is to do',
     request(
       {},

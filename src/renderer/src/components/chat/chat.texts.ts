@@ -272,6 +272,7 @@ const en = {
       runsDownload: 'This runs what it downloads, before anybody has read it.',
     },
     reasons: {
+      always: 'LoomDesk asks about this each time.',
       command: 'You have not allowed this yet.',
       extension: 'An extension wants to act, and you have not allowed this tool yet.',
       guarded: 'This can give agents more power than you gave them, so LoomDesk always asks.',
@@ -584,6 +585,7 @@ const es: typeof en = {
       runsDownload: 'Esto ejecuta lo que descarga, antes de que nadie lo haya leído.',
     },
     reasons: {
+      always: 'LoomDesk lo pregunta cada vez.',
       command: 'Todavía no lo has permitido.',
       extension: 'Una extensión quiere actuar y todavía no has permitido esta herramienta.',
       guarded: 'Esto puede dar a los agentes más poder del que les has dado, así que LoomDesk siempre pregunta.',

@@ -29,7 +29,7 @@ contribute('sessionTools', {
       action: 'sessionTools.look',
       question: (_, input) => (findSessionName(input) === undefined ? 'sessionTools.askList' : 'sessionTools.askRead'),
       target: findSessionName,
-      details: ({ folder }) => (typeof folder === 'string' ? [folder] : undefined),
+      details: describeLook,
       done: 'sessionTools.looked',
     },
   },
@@ -52,6 +52,12 @@ function describeOrder(input: Readonly<Record<string, unknown>>): string[] {
   if (createWorktree !== true) return texts
   const isNamed = typeof baseBranch === 'string'
   return [...texts, isNamed ? i18n.t('sessionTools.copyOf', { branch: baseBranch }) : i18n.t('sessionTools.copy')]
+}
+
+/** Ids say nothing to a person. */
+function describeLook({ folder, allProjects, projectId }: Readonly<Record<string, unknown>>): string[] {
+  if (typeof folder === 'string') return [folder]
+  return allProjects === true || typeof projectId === 'string' ? [i18n.t('sessionTools.otherProjects')] : []
 }
 
 function findSessionName(input: unknown): string | undefined {

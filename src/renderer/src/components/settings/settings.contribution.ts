@@ -155,9 +155,48 @@ function findConfigSubject(input: unknown): string | undefined {
   return known ? i18n.t(known) : key
 }
 
-/** What a setting is to hold. A profile is shown with all its fields. */
-function describeConfigChange({ key, value }: Readonly<Record<string, unknown>>): string[] | undefined {
-  if (typeof key !== 'string') return undefined
+/** What a setting is to hold, or all that a profile is to say. */
+function describeConfigChange(input: Readonly<Record<string, unknown>>): string[] | undefined {
+  const { key, value, name } = input
+  if (typeof key !== 'string') return typeof name === 'string' ? describeProfile(input) : undefined
   if (value === undefined) return [i18n.t('configTool.default')]
+  if (typeof value === 'boolean') return [i18n.t(value ? 'configTool.on' : 'configTool.off')]
   return [typeof value === 'string' ? value : JSON.stringify(value, null, 2)]
 }
+
+const PROFILE_FIELDS: Readonly<Record<string, ParseKeys>> = {
+  description: 'profiles.description',
+  models: 'profiles.models',
+  reasoningEffort: 'profiles.effort',
+  tools: 'profiles.tools',
+  skills: 'profiles.skills',
+  maxIterations: 'profiles.maxIterations',
+  // The longest, so it comes last.
+  systemPrompt: 'profiles.systemPrompt',
+}
+
+function describeProfile({ action, scope, ...profile }: Readonly<Record<string, unknown>>): string[] {
+  const place = i18n.t(scope === 'project' ? 'profiles.scopes.project' : 'profiles.scopes.global')
+  const lines = [`${i18n.t('profiles.scope')}: ${place}`]
+  if (action === 'delete_profile') return lines
+  const whole: Readonly<Record<string, unknown>> = {
+    ...profile,
+    models: isEmpty(profile.models) ? i18n.t('profiles.auto') : profile.models,
+    tools: profile.tools ?? i18n.t('profiles.allTools'),
+    skills: profile.skills ?? i18n.t('profiles.allSkills'),
+  }
+  const fields = Object.entries(PROFILE_FIELDS).filter(([field]) => whole[field] !== undefined)
+  return [...lines, ...fields.map(([field, label]) => `${i18n.t(label)}: ${formatProfileField(whole[field])}`)]
+}
+
+function formatProfileField(value: unknown): string {
+  if (!Array.isArray(value)) return String(value)
+  if (isEmpty(value)) return i18n.t('configTool.none')
+  return value.map((entry) => (isRecord(entry) ? nameProfileModel(entry) : String(entry))).join(', ')
+}
+
+function nameProfileModel({ providerId, modelId = providerId, reasoningEffort }: Record<string, unknown>): string {
+  return [modelId, reasoningEffort].filter((part) => typeof part === 'string').join(' · ')
+}
+
+const isEmpty = (value: unknown) => Array.isArray(value) && value.length === 0
