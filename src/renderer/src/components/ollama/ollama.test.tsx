@@ -125,6 +125,27 @@ test('downloads come and go with what the server tells, and a failed one can be 
   expect(screen.queryByRole('alert')).toBeNull()
 })
 
+test('a server that answers again is shown as soon as its download goes on, or the person comes back', async () => {
+  let isThere = false
+  bridge.answer({
+    'ollama:pulls': [pull({ phase: 'manifest', percent: 0, isWaiting: true })],
+    'ollama:status'({ providerId }) {
+      if (!isThere) throw new Error('Is it running?')
+      return statusOf(providerId, models.length)
+    },
+  })
+  openPage()
+  await screen.findByText('Is it running?')
+  isThere = true
+  tell(pull())
+  await screen.findByRole('tab', { name: 'Installed 1' })
+  expect(screen.queryByText('Is it running?')).toBeNull()
+
+  models = []
+  act(() => void window.dispatchEvent(new Event('focus')))
+  await screen.findByRole('tab', { name: 'Installed 0' })
+})
+
 test('a name is looked up once the person has typed it, and what is missing differs from what nobody could ask', async () => {
   vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout'] })
   const asked: string[] = []

@@ -12,26 +12,30 @@ const statusOf = storePerKey(
     }),
 )
 
-/** The installed models of a server. Other programs use it as well, so whoever comes back sees the present state. */
+/** The installed models of a server. */
 const modelsOf = storePerKey(
   (providerId) =>
     new SharedReading<readonly OllamaModel[]>({
       read: () => invoke('ollama:list', { providerId }),
-      follow(onChange) {
-        const stops = [followModels(providerId, onChange), onReturn(onChange)]
-        return () => {
-          for (const stop of stops) stop()
-        }
-      },
+      follow: (onChange) => followModels(providerId, onChange),
     }),
 )
 
+/** Other programs use a server as well, so whoever comes back sees its present state. */
 function followModels(providerId: string, onChange: () => void): () => void {
-  return onEvent(({ kind, payload }) => {
-    const isOther = kind === 'ollama-models-changed' || (kind === 'ollama-pull' && payload.phase === 'done')
-    if (isOther && payload.providerId === providerId) onChange()
-  })
+  const stops = [
+    onReturn(onChange),
+    onEvent(({ kind, payload }) => {
+      const isOther = kind === 'ollama-models-changed' || (kind === 'ollama-pull' && payload.phase === 'done')
+      if (isOther && payload.providerId === providerId) onChange()
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
 }
+
+const refresh = (providerId: string) => Promise.all([statusOf(providerId).reload(), modelsOf(providerId).reload()])
 
 /** The downloads of all servers. */
 const pulls = new SharedReading<readonly PullProgress[]>({
@@ -41,6 +45,9 @@ const pulls = new SharedReading<readonly PullProgress[]>({
       if (event.kind !== 'ollama-pull') return
       const progress = event.payload
       const known = pulls.getState().value ?? []
+      // Its server answers again.
+      const hasWaited = known.some((other) => other.isWaiting && sameTransfer(other, progress))
+      if (hasWaited && !progress.isWaiting) void refresh(progress.providerId)
       pulls.publish(
         isEnded(progress) ? known.filter((other) => !sameTransfer(other, progress)) : replace(known, progress),
       )
@@ -74,7 +81,7 @@ export function useOllamaStatus(providerId: string) {
     error,
     loading: value === undefined && error === null,
     pulls: all.filter((pull) => pull.providerId === providerId),
-    refresh: () => Promise.all([statusOf(providerId).reload(), modelsOf(providerId).reload()]),
+    refresh: () => refresh(providerId),
   }
 }
 
