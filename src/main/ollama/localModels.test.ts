@@ -54,20 +54,38 @@ test('models without tools and models that run elsewhere are told apart, and the
     remoteHost: 'https://x.example:443',
   }
   const { addServer, server, project, invoke, ask } = await openOllamaWorld()
-  const ollama = await addServer('Cloud', { models: [cloud, { name: 'plain:latest', sizeBytes: 1 }] })
+  const plain = { name: 'plain:latest', sizeBytes: 1 }
+  const ollama = await addServer('Cloud', {
+    models: [plain, cloud, { ...cloud, name: 'own:8b', remoteHost: undefined }],
+  })
   const options = (await invoke('provider:modelOptions')).filter(({ providerId }) => providerId === ollama.id)
-  expect(options).toMatchObject([{ remoteHost: 'x.example' }, { lacksTools: true }])
-  expect(options[0]).not.toMatchObject({ lacksTools: true })
+  expect(options).toMatchObject([{ lacksTools: true }, { remoteHost: 'x.example' }, {}])
+  expect(options[1]).not.toMatchObject({ lacksTools: true })
 
   server.play(['From afar.'])
   const model = { providerId: ollama.id, modelId: cloud.name }
   const place = { projectPath: project, environmentId: 'local', mode: 'yolo' as const }
   const { id: sessionId } = await invoke('session:create', { ...place, ...model })
+  // Whoever has only this server, and has not chosen yet, gets neither.
+  for (const { id } of await invoke('provider:list')) if (id !== ollama.id) await invoke('provider:delete', { id })
+  await expect(invoke('session:create', place)).resolves.toMatchObject({ modelId: 'own:8b' })
   await ask(sessionId, 'Hello')
   expect(ollama.chats).not.toEqual([])
   const choice = { providerId: ollama.id, model: 'big:cloud' }
   await expect(invoke('ollama:load', choice)).rejects.toThrow('"big:cloud" runs at x.example')
   expect(ollama.requests.filter(({ path }) => path === '/api/generate')).toEqual([])
+})
+
+test('a conversation whose model was deleted goes to no other provider unasked', async () => {
+  const { ollama, server, createLocal, ask, invoke } = await openOllamaWorld({ contextWindow: 32_768 })
+  server.play(['One.', 'Two.'])
+  const sessionId = await createLocal()
+  await ask(sessionId, 'Hello')
+  await invoke('ollama:remove', { providerId: ollama.id, model: MODEL_ID })
+  await expect
+    .poll(async () => (await invoke('provider:modelOptions')).map(({ modelId }) => modelId))
+    .not.toContain(MODEL_ID)
+  await expect(invoke('session:send', { sessionId, text: 'Go on' })).rejects.toThrow('sessionRefusal.unknownModel')
 })
 
 test('each server is told truly: one behind a key, one that has none, one that is dead', async () => {

@@ -100,7 +100,7 @@ export class SessionCreation {
   /** The model of a session for which nobody chose one. Nothing while there are no models. */
   getDefaultModel(): ModelOption | undefined {
     const { providers, modelChoice, store } = this.#needs
-    return modelChoice.getPreferredModel(store.records()) ?? providers.listModelOptions()[0]
+    return modelChoice.getPreferredModel(store.records()) ?? pickFirstModel(providers.listModelOptions())
   }
 
   #checkNewId(sessionId: string): string {
@@ -144,6 +144,12 @@ export class SessionCreation {
     const { modelChoice, providers } = this.#needs
     return modelChoice.getEffort(providerId, providers.resolveModelReasoning(providerId, modelId))
   }
+}
+
+/** For whoever has not chosen yet: one that agents can use, and that does not send the conversation elsewhere, if there is one. */
+function pickFirstModel(options: readonly ModelOption[]): ModelOption | undefined {
+  const usable = options.filter(({ lacksTools }) => !lacksTools)
+  return usable.find(({ remoteHost }) => remoteHost === undefined) ?? usable[0] ?? options[0]
 }
 
 export function unknownModelError({ providerId, modelId }: Pick<ModelOption, 'providerId' | 'modelId'>): Error {

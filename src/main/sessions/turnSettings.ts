@@ -2,7 +2,7 @@ import { localizedError, type ChannelRequest } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'
 import type { EffortSelection } from '@loomdesk/ipc/areas/session'
 import { clampSelection } from '../../shared/effortScale.ts'
-import { engineIdForRecord, resolveProviderCapabilities } from '../providers/index.ts'
+import { engineIdForRecord, hasOwnModels, resolveProviderCapabilities } from '../providers/index.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import { buildConfig } from './engineStart.ts'
 import type { Compactions } from './compactions.ts'
@@ -93,10 +93,16 @@ export class TurnSettings {
     const { providerId, modelId = '' } = store.requireRecord(sessionId)
     if (isAmong(providers.listModelOptions(), { providerId, modelId })) return
     // Another provider may be dearer, or may not be meant to see the conversation: the person chooses.
-    if (providerId && !providers.getProviderRecord(providerId)) throw unknownModelError({ providerId, modelId })
+    if (providerId && this.#isDeleted(providerId, modelId)) throw unknownModelError({ providerId, modelId })
     const model = creation.getDefaultModel()
     if (!model) throw new Error(getText(config, 'hiddenAgent'))
     await this.#changeModel(sessionId, model)
+  }
+
+  /** People delete providers, and models from servers of their own. */
+  #isDeleted(providerId: string, modelId: string): boolean {
+    const record = this.#needs.providers.getProviderRecord(providerId)
+    return !record || (hasOwnModels({ type: record.type }) && !record.models?.includes(modelId))
   }
 
   /**

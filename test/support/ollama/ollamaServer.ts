@@ -109,9 +109,11 @@ export async function startOllamaServer({ port = 0, chatsAt, models = [], ...giv
     const { contextWindow = 4_096, loadMs = 0 } = options
     if (loaded.get(name)?.contextWindow === contextWindow || installed.get(name)?.remoteHost) return
     loaded.delete(name)
+    const run = server
     await silences.get('loading')
     if (loadMs) await sleep(loadMs)
-    loaded.set(name, { contextWindow })
+    // It may have been restarted meanwhile.
+    if (run === server) loaded.set(name, { contextWindow })
   }
 
   async function pull(typed: string, response: ServerResponse): Promise<void> {
