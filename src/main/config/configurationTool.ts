@@ -241,8 +241,8 @@ function widensProfile(before: ProfileDraft | undefined, after: ProfileDraft): b
 
 function describeChange(change: ReturnType<ChangeHistory['require']>) {
   if (isSettingChange(change)) return { key: change.key, value: shorten(change.after, MAX_LISTED) }
-  const { before, after } = change
-  return { profile: (after ?? before)?.name, change: !before ? 'made' : after ? 'changed' : 'deleted' }
+  const { before, after, projectPath } = change
+  return { profile: (after ?? before)?.name, projectPath, change: !before ? 'made' : after ? 'changed' : 'deleted' }
 }
 
 /** An undo goes back to the default, and not to what it was at the time. */

@@ -177,15 +177,17 @@ export function createSessionLifecycleTools(needs: SessionToolNeeds, ownId: stri
             await confirmStep(approvals, context, { ...step, declaration: acting, canRepeat: true })
           } else await confirmInEveryMode(approvals, context, step)
 
-          const { spendLimitUsd, spentUsd, environmentId } = caller
+          // The person may have changed it since they were asked.
+          const maker = getCaller(context)
+          refuseBeyondSpendLimit(maker)
+          const { mode, spendLimitUsd, spentUsd, environmentId } = maker
           const session = await openNewSession({
             kind: 'session',
             projectPath,
             projectId,
             environmentId,
             role,
-            // The person may have changed it since they were asked.
-            mode: getCaller(context).mode,
+            mode,
             ...model,
             title: (input.title ?? (initialPrompt && shorten(initialPrompt)))?.slice(0, MAX_TITLE_LENGTH),
             ...(spendLimitUsd !== undefined && { spendLimitUsd: spendLimitUsd - spentUsd }),
