@@ -12,11 +12,6 @@ import { withFileLock } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import { type ApprovalGate, confirmStep } from '../approvals/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
-import { discoverClaudeLiveSession, listClaudeLiveSessions, requireIdleClaudeSession } from './claudeProcesses.ts'
-import { readClaudeTranscript, searchClaudeSessions } from './claudeTranscripts.ts'
-import { runClaudeTurn } from './claudeTurns.ts'
-import { findCodexThread, listCodexThreads, readCodexTurns } from './codexThreads.ts'
-import { runCodexTurn } from './codexTurns.ts'
 import { matchesQuery, PROGRAM_NAMES } from './conversation.ts'
 import { judgeFor } from './outsideToolCalls.ts'
 import { toToolResult } from './toolResult.ts'
@@ -91,6 +86,7 @@ export function createExternalSessionTools(needs: ExternalSessionNeeds): Session
             canRepeat: true,
             refusal: 'Listing the sessions was denied.',
           })
+          const { listCodexThreads } = await loadPrograms()
           const lists = {
             claude: () => listClaudeSessions(query, limit),
             codex: () => listCodexThreads(query, limit, context.signal),
@@ -115,6 +111,7 @@ export function createExternalSessionTools(needs: ExternalSessionNeeds): Session
         declaration: looking,
         async execute({ provider, sessionId: id, limit, messageId }, context) {
           if (provider === 'codex') {
+            const { findCodexThread, readCodexTurns } = await loadPrograms()
             const thread = await findCodexThread(id, context.signal)
             await askToRead(context, thread)
             const { title, status } = thread
@@ -146,6 +143,7 @@ export function createExternalSessionTools(needs: ExternalSessionNeeds): Session
         maxRetries: 0,
         async execute({ provider, sessionId: id, text }, context) {
           const { signal } = context
+          const { findCodexThread, requireIdleClaudeSession, runClaudeTurn, runCodexTurn } = await loadPrograms()
           if (provider === 'claude') await requireIdleClaudeSession(id, signal)
           const { title, folder } = await (provider === 'claude' ? findClaudeSession(id) : findCodexThread(id, signal))
           await confirmStep(approvals, context, {
@@ -169,12 +167,15 @@ export function createExternalSessionTools(needs: ExternalSessionNeeds): Session
   }
 }
 
+const loadPrograms = () => import('./programs.ts')
+
 interface FoundSession {
   title: string
   folder: string
 }
 
 async function findClaudeSession(id: string) {
+  const { discoverClaudeLiveSession, readClaudeTranscript } = await loadPrograms()
   const [live, conversation] = await Promise.all([discoverClaudeLiveSession(id), readClaudeTranscript(id)])
   const folder = live?.cwd ?? conversation?.folder
   if (folder === undefined) throw new Error(`Claude session not found: ${id}`)
@@ -183,6 +184,7 @@ async function findClaudeSession(id: string) {
 
 /** Those that run come first. Nothing was said yet in some of them. */
 async function listClaudeSessions(query: string | undefined, limit: number) {
+  const { listClaudeLiveSessions, searchClaudeSessions } = await loadPrograms()
   const [live, stored] = await Promise.all([listClaudeLiveSessions(limit), searchClaudeSessions(query, limit)])
   const running = live.flatMap(({ sessionId: id, cwd, status, kind }) => {
     const title = stored.find((session) => session.id === id)?.title

@@ -15,8 +15,6 @@ import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { z } from 'zod'
 import { type ApprovalGate, confirmStep } from '../approvals/index.ts'
 import { refuseBeyondSpendLimit, type SessionManager, type SessionRecord } from '../sessions/index.ts'
-import { extractClaudeMessages, searchClaudeSessions } from './claudeTranscripts.ts'
-import { extractCodexMessages, searchCodexSessions } from './codexHistory.ts'
 import { type ImportSource, PROGRAM_NAMES } from './conversation.ts'
 import { extractFileMessages } from './importedFile.ts'
 import { toToolResult } from './toolResult.ts'
@@ -121,6 +119,7 @@ const namesFile = (input: unknown) => isRecord(input) && input.source === 'file'
 
 /** What one program has cannot be read without hiding what the other one has. */
 async function listSources(wanted: 'all' | ImportSource['source'], query: string | undefined, limit: number) {
+  const { searchClaudeSessions, searchCodexSessions } = await import('./programs.ts')
   const searches = { codex: searchCodexSessions, claude: searchClaudeSessions }
   const sources: ImportSource[] = []
   const unreadable: string[] = []
@@ -153,6 +152,7 @@ async function readConversation(
     return extractFileMessages(path, { folder, scope: approvals.buildSessionScope(sessionId), approvalGranted })
   }
   if (id === undefined) throw new Error('A conversation of another program is named by its id.')
+  const { extractClaudeMessages, extractCodexMessages } = await import('./programs.ts')
   return source === 'codex' ? extractCodexMessages(id) : extractClaudeMessages(id)
 }
 

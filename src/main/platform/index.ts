@@ -1,3 +1,4 @@
 export { ConfigStore } from './configStore.ts'
 export { logger, type Logger, toEngineLogger } from './logger.ts'
-export { getCliEnvironment, hostCliPath, resolveCliPath } from './macCliPath.ts'
+export { hostCliPath } from './macCliPath.ts'
+export { getCliEnvironment, resolveCliPath } from './resolveCliPath.ts'

@@ -1,9 +1,6 @@
-import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { useFolder } from '../../../test/support/folder.ts'
-import { hostCliPath, resolveCliPath } from './macCliPath.ts'
+import { hostCliPath } from './macCliPath.ts'
 
 afterEach(() => vi.unstubAllEnvs())
 
@@ -24,16 +21,4 @@ test('on Windows the folders of per-user tools are added where they are known', 
   vi.stubEnv('LOCALAPPDATA', '/local')
   vi.stubEnv('APPDATA', '/roaming')
   expect(hostCliPath('win32', '/tools')).toBe(`/tools:${homedir()}/.local/bin:/local/agy/bin:/roaming/npm`)
-})
-
-test("a tool is also found in the home's own folder for programs, and only where it can run", () => {
-  const home = useFolder()
-  vi.stubEnv('HOME', home)
-  vi.stubEnv('PATH', '/usr/bin')
-  const program = join(home, '.local', 'bin', 'some-agent')
-  mkdirSync(join(program, '..'), { recursive: true })
-  writeFileSync(program, '')
-  expect(resolveCliPath('some-agent')).toBeUndefined()
-  chmodSync(program, 0o755)
-  expect(resolveCliPath('some-agent')).toBe(program)
 })
