@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { formatError, formatRequestError, isRecord, parseJson } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import type {
   OllamaModel,
   OllamaModelDetail,
@@ -100,7 +101,10 @@ class OllamaService {
   async load(providerId: string, model: string, signal?: AbortSignal): Promise<void> {
     const installed = await listAt(this.#needs.resolveEndpoint(providerId), '/api/tags')
     const host = readRemoteHost(installed.find(({ name }) => nameWithTag(readId(name)) === nameWithTag(model)) ?? {})
-    if (host !== undefined) throw new Error(`"${model}" runs at ${host}, so it is never in the memory of this server.`)
+    if (host !== undefined) {
+      const message = `"${model}" runs at ${host}, so it is never in the memory of this server.`
+      throw localizedError(message, 'ollamaRefusal.runsElsewhere', { model, host })
+    }
     await this.#setResident(providerId, model, true, signal)
   }
 
@@ -139,7 +143,8 @@ class OllamaService {
     const pull = this.#begin(reference)
     try {
       if ((await this.#needs.pullStore?.take(reference)) === false) {
-        throw new Error(`Another LoomDesk on this computer is downloading "${model}" already.`)
+        const message = `Another LoomDesk on this computer is downloading "${model}" already.`
+        throw localizedError(message, 'ollamaRefusal.isDownloading', { model })
       }
     } catch (error) {
       this.#pulls.end(reference)

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { open } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { formatError, formatRequestError, isRecord, parseJson } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import type { UploadProgress } from '@loomdesk/ipc/areas/ollama'
 import { HttpStatusError } from '../providers/index.ts'
 import { ask, describeRefusal, ndjsonLines, type OllamaEndpoint, type ResolveEndpoint, send } from './ollamaRequests.ts'
@@ -186,9 +187,8 @@ function refusePart(filePath: string): void {
   const name = basename(filePath)
   const count = Number(/-\d{5}-of-(\d{5})\.gguf$/i.exec(name)?.[1] ?? 1)
   if (count === 1) return
-  throw new Error(
-    `"${name}" is one of ${count} parts of a model. Ollama needs the whole model in a single file: join them with "llama-gguf-split --merge" first.`,
-  )
+  const message = `"${name}" is one of ${count} parts of a model. Ollama needs the whole model in a single file: join them with "llama-gguf-split --merge" first.`
+  throw localizedError(message, 'ollamaRefusal.isPart', { name, count })
 }
 
 async function isInstalled(endpoint: OllamaEndpoint, model: string, signal: AbortSignal): Promise<boolean> {

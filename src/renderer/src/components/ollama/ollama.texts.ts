@@ -161,6 +161,10 @@ const en = {
     },
   },
   ollamaRefusal: {
+    isDownloading: 'Another LoomDesk on this computer is downloading “{{model}}” already.',
+    isPart:
+      '“{{name}}” is one of {{count}} parts of a model. Ollama needs the whole model in a single file: join them with “llama-gguf-split --merge” first.',
+    runsElsewhere: '“{{model}}” runs at {{host}}, so it is never in the memory of this server.',
     windowTooSmall:
       '{{server}} lets {{model}} read only {{tokens, number}} tokens, and this message needs {{needed, number}}. Start the server with OLLAMA_CONTEXT_LENGTH=32768 or more, then send it again.',
   },
@@ -331,6 +335,10 @@ const es: OllamaTexts = {
     },
   },
   ollamaRefusal: {
+    isDownloading: 'Otro LoomDesk de este equipo ya está descargando «{{model}}».',
+    isPart:
+      '«{{name}}» es una de las {{count}} partes de un modelo. Ollama necesita el modelo entero en un solo archivo: únelas antes con «llama-gguf-split --merge».',
+    runsElsewhere: '«{{model}}» funciona en {{host}}, así que nunca está en la memoria de este servidor.',
     windowTooSmall:
       '{{server}} solo deja leer {{tokens, number}} tokens a {{model}}, y este mensaje necesita {{needed, number}}. Inicia el servidor con OLLAMA_CONTEXT_LENGTH=32768 o más y vuelve a enviarlo.',
   },
