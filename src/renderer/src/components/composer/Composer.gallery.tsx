@@ -102,7 +102,7 @@ export default {
         isTall
         missingStep={{
           label: 'Add a model provider',
-          reason: 'Agents need a model: from a service with your key, or from this machine.',
+          reason: 'Agents need a model: from a service with your key or plan, or from this machine.',
           run: () => {},
         }}
       />

@@ -112,7 +112,7 @@ const en = {
   firstRun: {
     addProvider: {
       label: 'Add a model provider',
-      reason: 'Agents need a model: from a service with your key, or from this machine.',
+      reason: 'Agents need a model: from a service with your key or plan, or from this machine.',
     },
     checkProvider: {
       label: 'Check the model provider',
@@ -243,7 +243,7 @@ const es: typeof en = {
   firstRun: {
     addProvider: {
       label: 'Añadir un proveedor de modelos',
-      reason: 'Los agentes necesitan un modelo: de un servicio con tu clave, o de este equipo.',
+      reason: 'Los agentes necesitan un modelo: de un servicio con tu clave o suscripción, o de este equipo.',
     },
     checkProvider: {
       label: 'Revisar el proveedor',
