@@ -189,7 +189,7 @@ test.each<[string, Partial<Input>, string]>([
 
 const callTool = (input: object) => ({ call: 'workspace_notebook', input: { path: 'a.ipynb', ...input } })
 
-test('an agent finds the tool, reads unasked also where it only plans, and needs a yes to write', async () => {
+test('an agent finds the tool, reads also where it only plans, and writes where it may edit', async () => {
   const world = await openAgentWorld()
   const path = join(world.project, 'a.ipynb')
   writeFileSync(path, notebookOf([plot, text]))
