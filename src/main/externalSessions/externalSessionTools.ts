@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type { SessionToolFamily } from '@loomdesk/engine-core'
 import {
   type AgentToolContext,
@@ -179,7 +179,7 @@ async function findClaudeSession(id: string) {
   const [live, conversation] = await Promise.all([discoverClaudeLiveSession(id), readClaudeTranscript(id)])
   const folder = live?.cwd ?? conversation?.folder
   if (folder === undefined) throw new Error(`Claude session not found: ${id}`)
-  return { live, folder, title: conversation?.title ?? id, messages: conversation?.messages ?? [] }
+  return { live, folder, title: conversation?.title ?? basename(folder), messages: conversation?.messages ?? [] }
 }
 
 /** Those that run come first. Nothing was said yet in some of them. */

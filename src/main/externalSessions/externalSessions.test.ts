@@ -166,8 +166,10 @@ test('a session in a terminal is listed and read while its process lives', async
   const list = () => callJson(sessionId, 'external_session_list', { provider: 'claude' })
   const read = () => callJson(sessionId, 'external_session_read', { provider: 'claude', sessionId: CLAUDE_ID })
   expect(await list()).toMatchObject([{ sessionId: CLAUDE_ID, live: true, status: 'busy', projectPath: elsewhere }])
-  writeClaudeSession(claudeHome, elsewhere)
   takeCards()
+  expect(await read()).toMatchObject({ live: true, messages: [] })
+  expect(takeCards()).toMatchObject([{ input: { session: 'elsewhere' } }])
+  writeClaudeSession(claudeHome, elsewhere)
   expect(await read()).toMatchObject({ live: true, title: 'What is a greeter?', messages: { length: 4 } })
   expect(takeCards()).toMatchObject([{ input: { session: 'What is a greeter?', folder: elsewhere } }])
   writeLines(join(claudeHome, 'agents.json'), [
