@@ -41,8 +41,9 @@ async function runAskingTurn(
     },
     async onRequest(method, { itemId, command, cwd }) {
       if (method === 'item/commandExecution/requestApproval') {
+        if (typeof command !== 'string') return ask([])
         const place = typeof cwd === 'string' ? cwd : folder
-        return ask(typeof command === 'string' ? [{ tool: 'Bash', input: { command }, folder: place }] : [])
+        return ask([{ tool: 'Bash', input: { command: omitShell(command) }, folder: place }])
       }
       if (method === 'item/fileChange/requestApproval') {
         return ask((edits.get(itemId) ?? []).flatMap((change) => describeEdit(change, folder)))
@@ -68,6 +69,14 @@ async function restoreSettings(threadId: string, settings: Fields): Promise<void
   await using server = await CodexAppServer.start()
   await server.request('thread/resume', { threadId, excludeTurns: true })
   await server.request('thread/settings/update', { threadId, ...settings })
+}
+
+/**
+ * Codex names its shell before each command, so that no rule for the command itself would hold. Only the system's Bash is
+ * left out, whose language the rules know, and only before single quotes, between which all stands as it will run.
+ */
+function omitShell(command: string): string {
+  return /^\/(?:usr\/)?bin\/bash -lc '([^']+)'$/.exec(command)?.[1] ?? command
 }
 
 /** A moved file is written in one place, and gone from the other. */

@@ -67,7 +67,7 @@ const answers = {
     const item = { type: 'fileChange', id: 'edit', changes: [{ path: cwd + '/a.txt', diff: 'hello', kind: { type: 'add' } }] }
     setImmediate(() => {
       say({ method: 'item/started', params: { item } })
-      say({ id: 'run', method: 'item/commandExecution/requestApproval', params: { command: 'npm test', cwd } })
+      say({ id: 'run', method: 'item/commandExecution/requestApproval', params: { command: "/bin/bash -lc 'npm test'", cwd } })
     })
     return {}
   },
