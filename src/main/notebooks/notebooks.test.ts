@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { quickScope } from '@loomdesk/engine-core'
+import { TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from '@loomdesk/engine-shared'
 import { beforeEach, expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { useFolder } from '../../../test/support/folder.ts'
@@ -166,7 +167,10 @@ test('a long notebook is read as its beginnings, and each cell alone', async () 
   writeFileSync(file, notebookOf(Array.from({ length: 100 }, () => plot.replace('show()', source))))
   expect(JSON.stringify(await run({})).length).toBeLessThan(120_000)
   const cut = readText(await run({}), 99)
-  await expect(update(99, { source: cut })).rejects.toThrow('only a part of cell 99')
+  const cutByEngine = truncateMiddleByChars(source, 5_000, TRUNCATE_MARKER_DEFAULT)
+  for (const part of [cut, cutByEngine]) {
+    await expect(update(99, { source: part })).rejects.toThrow('only a part of cell 99')
+  }
   expect(await run({ cellIndex: 99 })).toMatchObject({ cells: [{ index: 99, source: `plot()\n${source}` }] })
 })
 

@@ -23,8 +23,6 @@ interface View {
 const MAX_CHARS = 80_000
 const OVERVIEW: View = { maxOutputChars: 1_000, showsPictures: false }
 
-const CUT = 'characters left out, read this cell alone'
-
 /** The whole notebook. Once it gets too long, only the beginnings and ends of the cells are left. */
 export function showCells(cells: readonly Cell[]): ShownCell[] {
   let room = MAX_CHARS
@@ -32,14 +30,18 @@ export function showCells(cells: readonly Cell[]): ShownCell[] {
     const shown = showCell(cell, index, OVERVIEW)
     room -= JSON.stringify(shown).length
     if (room >= 0) return shown
-    const source = truncateMiddleByChars(shown.source, 200, (count) => `[... ${count} ${CUT}]`)
+    const source = truncateMiddleByChars(
+      shown.source,
+      200,
+      (count) => `[... ${count} characters left out, read this cell alone]`,
+    )
     return { index, cell_type: cell.cell_type, source }
   })
 }
 
-/** Whether an agent writes back what it has read only in part. */
+/** Whether an agent writes back what it has read only in part. The engine cuts results that are too long in the same words. */
 export function isCut(source: string): boolean {
-  return source.includes(CUT)
+  return /\[\.\.\. \d+ characters left out/.test(source)
 }
 
 /** One cell, with its pictures for a model that sees them. */
