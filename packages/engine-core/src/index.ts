@@ -49,6 +49,7 @@ export {
   CronReconciler,
   CronWatcher,
   deleteCronRunReport,
+  fromWallClock,
   getNextCronTime,
   readCronRunReport,
   readScheduleOwner,

@@ -5,6 +5,9 @@ import { language } from '@loomdesk/ipc/areas/system'
 import { serve } from '../ipc/index.ts'
 import type { World } from '../service/index.ts'
 import type { openWorkflows } from '../workflows/index.ts'
+import { reprocessTasks } from './automationAuthoring.ts'
+import { AutomationTasks } from './automationTasks.ts'
+import { type AskModel, describeSchedule } from './describeSchedule.ts'
 import { SchedulerControl } from './schedulerControl.ts'
 
 interface Needs extends World {
@@ -13,8 +16,9 @@ interface Needs extends World {
 
 /** Opens the automations: agents that work by the clock or on events. */
 export function openScheduler({ workflows, ...needs }: Needs) {
-  const { config, dataDir, now } = needs
+  const { askHelper, config, dataDir, now, sessions } = needs
   const specs = { dataDir }
+  const getLocale = () => config.get(language) ?? 'es'
   let service: ScheduleBook | undefined
   const getService = () =>
     (service ??= new ScheduleBook(new SqliteCronStore({ dbPath: join(dataDir, 'automations.db'), now })))
@@ -22,9 +26,15 @@ export function openScheduler({ workflows, ...needs }: Needs) {
     ...needs,
     getService,
     specs,
-    getLocale: () => config.get(language) ?? 'es',
+    getLocale,
+    tasks: new AutomationTasks({ workflows: workflows.store, now }),
     readTasks: ({ workflowId, version }) => workflows.store.get(workflowId, version)?.steps,
   })
+  /** Has the person's helper model answer, else that of a new session. */
+  const ask: AskModel = async (question) => {
+    const { providerId = '', modelId = '' } = sessions.creation.getDefaultModel() ?? {}
+    return (await askHelper({ ...question, providerId, modelId })).text
+  }
   return {
     control,
     channels: serve(SERVED, {
@@ -34,6 +44,14 @@ export function openScheduler({ workflows, ...needs }: Needs) {
       'scheduler:stats': ({ scheduleId }) => control.stats(scheduleId),
       'scheduler:report': (input) => control.report(input),
       'scheduler:eventLog': (input) => control.eventLog(input),
+      'scheduler:describe': (input) => describeSchedule(input, { ask, now }),
+      async 'scheduler:reprocessTasks'({ scheduleId, tasks }) {
+        const { name, description, ...automation } = control.require(scheduleId)
+        const request = { ...automation, wish: description || name, locale: getLocale(), currentTasks: tasks }
+        return { tasks: await reprocessTasks(request, { ask }) }
+      },
+      'scheduler:create': (input) => control.create(input),
+      'scheduler:update': (input) => control.update(input),
       'scheduler:pause': (input) => control.pause(input),
       'scheduler:resume': (input) => control.resume(input),
       'scheduler:delete': (input) => control.delete(input),
@@ -50,6 +68,10 @@ const SERVED = {
   'scheduler:stats': schedulerChannels['scheduler:stats'],
   'scheduler:report': schedulerChannels['scheduler:report'],
   'scheduler:eventLog': schedulerChannels['scheduler:eventLog'],
+  'scheduler:describe': schedulerChannels['scheduler:describe'],
+  'scheduler:reprocessTasks': schedulerChannels['scheduler:reprocessTasks'],
+  'scheduler:create': schedulerChannels['scheduler:create'],
+  'scheduler:update': schedulerChannels['scheduler:update'],
   'scheduler:pause': schedulerChannels['scheduler:pause'],
   'scheduler:resume': schedulerChannels['scheduler:resume'],
   'scheduler:delete': schedulerChannels['scheduler:delete'],

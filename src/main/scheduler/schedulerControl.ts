@@ -4,19 +4,27 @@ import {
   type ScheduleBook,
   ScheduleRevisionConflict,
 } from '@loomdesk/engine-core'
-import type { ChannelAnswer, ChannelRequest, EventEnvelope } from '@loomdesk/ipc'
+import { findRootSession, withoutUndefined } from '@loomdesk/engine-shared'
+import { type ChannelAnswer, type ChannelRequest, type EventEnvelope, localizedError } from '@loomdesk/ipc'
 import type {
   Automation,
+  AutomationCreateInput,
   AutomationDetails,
   AutomationEventEntry,
   AutomationRun,
   AutomationStats,
   AutomationTask,
+  AutomationUpdateInput,
   SchedulerNotification,
   WorkflowLink,
 } from '@loomdesk/ipc/areas/scheduler'
 import type { ApprovalGate } from '../approvals/index.ts'
+import type { Logger } from '../platform/index.ts'
+import type { SessionManager } from '../sessions/index.ts'
+import type { AutomationTasks } from './automationTasks.ts'
+import { schedulerMetadata, toScheduleInput } from './scheduleInput.ts'
 import {
+  formatMoment,
   presentSchedulerExecution,
   presentSchedulerSchedule,
   presentSchedulerStats,
@@ -34,6 +42,17 @@ interface Needs {
   getLocale(): string
   /** The tasks of a workflow that an automation runs. */
   readTasks(workflow: WorkflowLink): AutomationTask[] | undefined
+  tasks: AutomationTasks
+  sessions: { store: Pick<SessionManager['store'], 'requireRecord'> }
+  log: Pick<Logger, 'warn'>
+}
+
+/** Whoever asks for a change. */
+interface Caller {
+  /** Where the person is asked. */
+  approvalSessionId: string
+  /** Takes the question back. */
+  signal?: AbortSignal | undefined
 }
 
 /** How many runs are shown when somebody opens an automation. */
@@ -58,8 +77,8 @@ class SchedulerApprovalDeniedError extends Error {
   readonly code = 'SCHEDULER_APPROVAL_DENIED'
   readonly action: ScheduleAction
 
-  constructor(action: ScheduleAction) {
-    super(`Scheduler ${action} was denied.`)
+  constructor(action: ScheduleAction, reason = `Scheduler ${action} was denied.`) {
+    super(reason)
     this.action = action
   }
 }
@@ -88,6 +107,13 @@ export class SchedulerControl {
     const tasks = automation.workflow && this.#needs.readTasks(automation.workflow)
     const { prompt = '' } = this.#needs.getService().getScheduleSpec(scheduleId) ?? {}
     return { ...automation, prompt, ...(tasks && { tasks }) }
+  }
+
+  /** Throws when there is no such automation. */
+  require(scheduleId: string): Automation {
+    const automation = this.#present(scheduleId)
+    if (!automation) throw notFound(scheduleId)
+    return automation
   }
 
   /** The newest first. */
@@ -138,28 +164,75 @@ export class SchedulerControl {
       }))
   }
 
-  async pause(input: ChannelRequest<'scheduler:pause'>): Promise<Automation> {
+  /** Asks the person before anything is stored. */
+  async create(input: AutomationCreateInput & Caller): Promise<Automation> {
+    const { approvalSessionId, signal: _, owner, target, tasks, ...fields } = input
+    const { name, prompt = '' } = fields
+    if (!tasks && prompt.trim() === '') {
+      throw localizedError('Say what the automation is to do.', 'automationFailures.nothing-to-do')
+    }
+    const { environmentId } = this.#needs.sessions.store.requireRecord(findRootSession(approvalSessionId))
+    const schedule = { ...toScheduleInput(fields), name, environmentId, ...(tasks && { prompt: '' }) }
+    const { store } = this.#needs.getService()
+    await this.#authorize('create', input, this.#describeChange(input, store.checkHubSchedule(schedule)))
+
+    const save = (workflow?: WorkflowLink) =>
+      this.#needs.getService().createSchedule({ ...schedule, metadata: schedulerMetadata({ owner, target, workflow }) })
+    const { scheduleId } = tasks ? await this.#needs.tasks.publish({ name, owner }, tasks, save) : save()
+    return this.#tellChanged('create', scheduleId)
+  }
+
+  /** What is absent stays as it is. A prompt takes the place of tasks, and the other way round. */
+  async update(input: AutomationUpdateInput & Caller): Promise<Automation> {
+    const { scheduleId, expectedRevision, approvalSessionId: _, signal: __, owner, target, tasks, ...fields } = input
+    const { prompt = '' } = fields
+    const changes = { ...toScheduleInput(fields), ...(tasks && { prompt: '' }) }
+    const { store } = this.#needs.getService()
+    const { timezone } = this.require(scheduleId)
+    const nextRunAt = store.checkHubSchedule(changes, store.getSchedule(scheduleId))
+    await this.#authorize('update', input, this.#describeChange({ timezone, ...input }, nextRunAt))
+
+    const before = this.require(scheduleId)
+    const save = (workflow?: WorkflowLink | null) => {
+      const service = this.#needs.getService()
+      const metadata = schedulerMetadata({ owner, target, workflow }, service.getSchedule(scheduleId)?.metadata)
+      const changed = refuseConflicts(scheduleId, () =>
+        service.updateSchedule(scheduleId, { ...changes, metadata }, { expectedRevision }),
+      )
+      if (!changed) throw notFound(scheduleId)
+    }
+    if (tasks) await this.#needs.tasks.publish({ ...before, ...(owner && { owner }) }, tasks, save)
+    else save(prompt.trim() === '' ? undefined : null)
+    const changed = this.#tellChanged('update', scheduleId)
+    if (!changed.workflow) await this.#releaseTasks(before)
+    return changed
+  }
+
+  async pause(input: ChannelRequest<'scheduler:pause'> & Caller): Promise<Automation> {
     await this.#authorize('pause', input)
     return this.#setEnabled('pause', input)
   }
 
-  async resume(input: ChannelRequest<'scheduler:resume'>): Promise<Automation> {
+  async resume(input: ChannelRequest<'scheduler:resume'> & Caller): Promise<Automation> {
     await this.#authorize('resume', input)
     return this.#setEnabled('resume', input)
   }
 
-  async delete(input: ChannelRequest<'scheduler:delete'>): Promise<void> {
+  /** Its tasks go with it, unless another automation runs them. */
+  async delete(input: ChannelRequest<'scheduler:delete'> & Caller): Promise<void> {
     const { scheduleId: id, expectedRevision: revision } = input
     await this.#authorize('delete', input)
     const service = this.#needs.getService()
+    const deleted = this.require(id)
     const isDeleted = refuseConflicts(id, () => service.deleteSchedule(id, { expectedRevision: revision }))
     if (!isDeleted) throw notFound(id)
+    await this.#releaseTasks(deleted)
     this.notify({ status: 'accepted', scheduleId: id, operation: 'delete', revision })
     this.#needs.broadcast({ kind: 'remote-tombstone', payload: { resource: 'schedule', id, revision } })
   }
 
   /** Answers as soon as the run waits for its turn. */
-  async run(input: ChannelRequest<'scheduler:run'>): Promise<ChannelAnswer<'scheduler:run'>> {
+  async run(input: ChannelRequest<'scheduler:run'> & Caller): Promise<ChannelAnswer<'scheduler:run'>> {
     const { scheduleId } = input
     await this.#authorize('run', input)
     const queued = this.#needs.getService().triggerScheduleNowDetached(scheduleId)
@@ -181,12 +254,57 @@ export class SchedulerControl {
   /** One card for each change, in every mode. */
   async #authorize(
     action: ScheduleAction,
-    { scheduleId, approvalSessionId: sessionId }: { scheduleId: string; approvalSessionId: string },
+    { scheduleId, approvalSessionId: sessionId, signal }: Caller & { scheduleId?: string },
+    details: object = {},
   ): Promise<void> {
-    const { title } = this.#needs.getService().getScheduleSpec(scheduleId) ?? {}
-    const input = { scheduleId, ...(title !== undefined && { name: title }) }
-    const { approved } = await this.#needs.approvals.confirm({ sessionId, toolName: `scheduler_${action}`, input })
-    if (!approved) throw new SchedulerApprovalDeniedError(action)
+    const { title: name } = (scheduleId && this.#needs.getService().getScheduleSpec(scheduleId)) || {}
+    const input = withoutUndefined({ scheduleId, name, ...details })
+    const toolName = `scheduler_${action}`
+    const answer = await this.#needs.approvals.confirm({ sessionId, toolName, input, ...(signal && { signal }) })
+    if (!answer.approved)
+      throw new SchedulerApprovalDeniedError(action, answer.refusedByPerson ? undefined : answer.reason)
+  }
+
+  /** What the person reads before they say yes: when, where, with which tools, and what. */
+  #describeChange(
+    input: Partial<AutomationCreateInput | AutomationUpdateInput> & { timezone: string },
+    nextRunAt: string | undefined,
+  ): object {
+    const { name, scheduleLabel, cronPattern, eventType, timezone, endsAt, workspaceRoot, cwd, tools } = input
+    const { mode, prompt, tasks } = input
+    const schedule = scheduleLabel || cronPattern || eventType
+    const tell = (time: string) => formatMoment(Date.parse(time), timezone, this.#needs.getLocale())
+    return withoutUndefined({
+      name,
+      schedule,
+      timezone: schedule && timezone,
+      nextRun: schedule && nextRunAt && tell(nextRunAt),
+      until: endsAt ? tell(endsAt) : undefined,
+      folder: cwd ?? workspaceRoot,
+      tools,
+      mode,
+      prompt,
+      tasks: tasks?.map(({ objective }) => objective),
+    })
+  }
+
+  #tellChanged(operation: 'create' | 'update' | 'pause' | 'resume', scheduleId: string): Automation {
+    const automation = this.#present(scheduleId)
+    if (!automation) throw new Error(`Schedule ${scheduleId} disappeared after update`)
+    this.notify({ status: 'accepted', scheduleId, operation, revision: automation.revision })
+    return automation
+  }
+
+  /** The change itself has been made, so nothing that fails here undoes it. */
+  async #releaseTasks(automation: Automation): Promise<void> {
+    const isUsed = ({ workflowId, version }: WorkflowLink) =>
+      this.list().some(({ workflow }) => workflow?.workflowId === workflowId && workflow.version === version)
+    try {
+      await this.#needs.tasks.release(automation, isUsed)
+    } catch (error) {
+      const { scheduleId } = automation
+      this.#needs.log.warn({ err: error, scheduleId }, 'The tasks of an automation could not be removed')
+    }
   }
 
   #setEnabled(
@@ -200,10 +318,7 @@ export class SchedulerControl {
         : service.resumeSchedule(scheduleId, { expectedRevision }),
     )
     if (!changed) throw notFound(scheduleId)
-    const automation = this.#present(scheduleId)
-    if (!automation) throw new Error(`Schedule ${scheduleId} disappeared after update`)
-    this.notify({ status: 'accepted', scheduleId, operation, revision: automation.revision })
-    return automation
+    return this.#tellChanged(operation, scheduleId)
   }
 
   #present(scheduleId: string): Automation | undefined {

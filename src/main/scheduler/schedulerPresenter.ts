@@ -186,7 +186,7 @@ function executionStateLabel(state: AutomationRunStatus, isSpanish: boolean): st
   return STATE_LABELS[state][isSpanish ? 'es' : 'en']
 }
 
-function formatMoment(time: number, timeZone: string, locale: Locale): string {
+export function formatMoment(time: number, timeZone: string, locale: Locale): string {
   const language = locale === 'es' ? 'es' : 'en'
   return new Intl.DateTimeFormat(language, { dateStyle: 'full', timeStyle: 'short', timeZone }).format(time)
 }

@@ -1,1 +1,2 @@
 export { openWorkflows } from './openWorkflows.ts'
+export type { WorkflowStore } from './workflowStore.ts'

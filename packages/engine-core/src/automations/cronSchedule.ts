@@ -107,6 +107,13 @@ function getZonedWallClockMs(timestampMs: number, timezone: string): number {
   return new Date(0).setUTCFullYear(year, month - 1, day) + hour * HOUR_MS + minute * MINUTE_MS
 }
 
+/** The moment at which the clock of the zone shows this date and time, which is given as if it were UTC. */
+export function fromWallClock(wallClockMs: number, timezone: string): number {
+  const offsetAt = (instant: number) =>
+    getZonedWallClockMs(instant, timezone) - Math.floor(instant / MINUTE_MS) * MINUTE_MS
+  return wallClockMs - offsetAt(wallClockMs - offsetAt(wallClockMs))
+}
+
 /** Making one takes far longer than using it. */
 const TIMEZONE_FORMATTERS = new Map<string, Intl.DateTimeFormat>()
 

@@ -11,7 +11,7 @@ export type {
 export type { AutomationEvent } from './cronEventStore.ts'
 export { validateCronPattern } from './cronPattern.ts'
 export type { CronClaim, NewCronRun } from './cronRunStore.ts'
-export { getNextCronTime, validateTimezone } from './cronSchedule.ts'
+export { fromWallClock, getNextCronTime, validateTimezone } from './cronSchedule.ts'
 export { CronWatcher } from './cronWatcher.ts'
 export {
   type ExecutionStatus,

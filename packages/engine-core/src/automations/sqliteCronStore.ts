@@ -54,6 +54,11 @@ export class SqliteCronStore extends CronEventStore {
     })
   }
 
+  /** Throws what is wrong with a new automation, or with a change of one, and answers when it would run next. */
+  checkHubSchedule(input: Partial<HubScheduleInput>, stored?: CronSpecRecord): string | undefined {
+    return this.nextRunAtWithin(readSpec(stored ? mergeInput(stored, input) : { ...input }), this.now())
+  }
+
   /** False when there is no such automation. Its runs stay in the database. */
   deleteHubSchedule(scheduleId: string, expectedRevision?: number): boolean {
     return this.transact(() => {

@@ -1,0 +1,71 @@
+import { CalendarClock } from 'lucide-react'
+import { contribute } from '../../contributions/index.ts'
+import { i18n } from '../../i18n/index.ts'
+
+type Fields = Readonly<Record<string, unknown>>
+
+const QUESTIONS = {
+  scheduler_create: 'automationTools.ask.create',
+  scheduler_update: 'automationTools.ask.update',
+  scheduler_pause: 'automationTools.ask.pause',
+  scheduler_resume: 'automationTools.ask.resume',
+  scheduler_delete: 'automationTools.ask.delete',
+  scheduler_run: 'automationTools.ask.run',
+} as const
+
+contribute('automationTools', {
+  tools: {
+    automationLook: {
+      names: /^scheduler_(?:list|inspect)$/,
+      icon: CalendarClock,
+      action: 'automationTools.look',
+      done: 'automationTools.looked',
+    },
+    automationChange: {
+      names: /^scheduler_(?:create|update|pause|resume|delete|run)$/,
+      icon: CalendarClock,
+      action: 'automationTools.change',
+      question: (tool) => QUESTIONS[tool as keyof typeof QUESTIONS],
+      details: describeAutomation,
+      done: 'automationTools.changed',
+    },
+  },
+})
+
+/** When, where and with what it works: once the person has agreed, nobody asks them again. */
+function describeAutomation({ schedule, timezone, nextRun, until, folder, mode, tools, prompt, tasks }: Fields) {
+  const toolNames = listTexts(tools)
+  const objectives = listTexts(tasks)
+  return [
+    ...(isText(schedule) ? [i18n.t('automationTools.when', { schedule, timezone })] : []),
+    ...(isText(nextRun) ? [i18n.t('automationTools.next', { time: nextRun })] : []),
+    ...(isText(until) ? [i18n.t('automationTools.until', { time: until })] : []),
+    ...(isText(folder) ? [i18n.t('automationTools.folder', { folder })] : []),
+    ...(mode === 'plan' ? [i18n.t('automationTools.plan')] : []),
+    ...(toolNames.length > 0 ? [i18n.t('automationTools.tools', { tools: toolNames.map(nameTool).join(', ') })] : []),
+    ...(toolNames.includes('run_commands') ? [i18n.t('automationTools.commands')] : []),
+    ...(isText(prompt) ? [prompt] : []),
+    ...objectives.map((objective, index) => `${index + 1}. ${objective}`),
+    ...(isText(nextRun) ? [i18n.t('automationTools.open')] : []),
+  ]
+}
+
+const TOOL_NAMES = {
+  read_files: 'automationTools.toolNames.read_files',
+  search_codebase: 'automationTools.toolNames.search_codebase',
+  fetch_web_content: 'automationTools.toolNames.fetch_web_content',
+  editor: 'automationTools.toolNames.editor',
+  run_commands: 'automationTools.toolNames.run_commands',
+} as const
+
+function nameTool(tool: string): string {
+  return Object.hasOwn(TOOL_NAMES, tool) ? i18n.t(TOOL_NAMES[tool as keyof typeof TOOL_NAMES]) : tool
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string' && value !== ''
+}
+
+function listTexts(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter(isText) : []
+}

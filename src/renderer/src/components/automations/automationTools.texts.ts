@@ -1,0 +1,96 @@
+const en = {
+  automationTools: {
+    look: 'Looking at the automations',
+    looked_one: 'looked at the automations',
+    looked_other: 'looked at the automations {{count}} times',
+    change: 'Setting up an automation',
+    changed_one: 'set up an automation',
+    changed_other: 'set up automations {{count}} times',
+    ask: {
+      create: 'Make the automation “{{name}}”?',
+      update: 'Change the automation “{{name}}”?',
+      pause: 'Pause the automation “{{name}}”?',
+      resume: 'Let the automation “{{name}}” run again?',
+      delete: 'Delete the automation “{{name}}”?',
+      run: 'Run the automation “{{name}}” now?',
+    },
+    when: '{{schedule}}, {{timezone}}',
+    next: 'Next run: {{time}}',
+    until: 'Until {{time}}',
+    folder: 'In {{folder}}',
+    plan: 'Looks, and changes nothing',
+    tools: 'Can use: {{tools}}',
+    toolNames: {
+      read_files: 'read files',
+      search_codebase: 'search the files',
+      fetch_web_content: 'read web pages',
+      editor: 'change files',
+      run_commands: 'run commands',
+    },
+    commands: 'Nobody is asked while it works: any command runs that none of your rules forbids.',
+    open: 'It only runs while LoomDesk is open.',
+  },
+  automationFailures: {
+    'nothing-to-do': 'Say what the automation is to do.',
+    'invalid-timezone': 'There is no such time zone.',
+    'model-unavailable': 'No model answered: {{detail}}',
+    'unreadable-response': 'The model’s answer cannot be used: {{detail}}',
+    'invalid-pattern': 'That is no time at which something could run: {{detail}}',
+    'missing-label': 'The model did not say in words when it runs. Try again.',
+    'invalid-end-date': 'The end does not fit: {{detail}}',
+    'invalid-tasks': 'The model’s tasks cannot be used: {{detail}}',
+  },
+}
+
+type AutomationToolTexts = typeof en
+
+const es: AutomationToolTexts = {
+  automationTools: {
+    look: 'Mirando las automatizaciones',
+    looked_one: 'miró las automatizaciones',
+    looked_other: 'miró {{count}} veces las automatizaciones',
+    change: 'Preparando una automatización',
+    changed_one: 'preparó una automatización',
+    changed_other: 'preparó automatizaciones {{count}} veces',
+    ask: {
+      create: '¿Crear la automatización «{{name}}»?',
+      update: '¿Cambiar la automatización «{{name}}»?',
+      pause: '¿Pausar la automatización «{{name}}»?',
+      resume: '¿Volver a ejecutar la automatización «{{name}}»?',
+      delete: '¿Eliminar la automatización «{{name}}»?',
+      run: '¿Ejecutar ahora la automatización «{{name}}»?',
+    },
+    when: '{{schedule}}, {{timezone}}',
+    next: 'Próxima ejecución: {{time}}',
+    until: 'Hasta {{time}}',
+    folder: 'En {{folder}}',
+    plan: 'Mira, y no cambia nada',
+    tools: 'Puede usar: {{tools}}',
+    toolNames: {
+      read_files: 'leer archivos',
+      search_codebase: 'buscar en los archivos',
+      fetch_web_content: 'leer páginas web',
+      editor: 'cambiar archivos',
+      run_commands: 'ejecutar comandos',
+    },
+    commands:
+      'Mientras trabaja no se pregunta a nadie: se ejecuta cualquier comando que ninguna de tus reglas prohíba.',
+    open: 'Solo se ejecuta mientras LoomDesk está abierto.',
+  },
+  automationFailures: {
+    'nothing-to-do': 'Di qué tiene que hacer la automatización.',
+    'invalid-timezone': 'No existe esa zona horaria.',
+    'model-unavailable': 'Ningún modelo ha respondido: {{detail}}',
+    'unreadable-response': 'La respuesta del modelo no sirve: {{detail}}',
+    'invalid-pattern': 'A esas horas no se podría ejecutar nada: {{detail}}',
+    'missing-label': 'El modelo no ha dicho con palabras cuándo se ejecuta. Vuelve a intentarlo.',
+    'invalid-end-date': 'El final no encaja: {{detail}}',
+    'invalid-tasks': 'Las tareas del modelo no sirven: {{detail}}',
+  },
+}
+
+export default { en, es }
+
+declare module '../../i18n/index.ts' {
+  interface Texts extends AutomationToolTexts {}
+}
