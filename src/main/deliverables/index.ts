@@ -1,1 +1,2 @@
+export { nameArtifact } from './keptDeliverables.ts'
 export { openDeliverables } from './openDeliverables.ts'

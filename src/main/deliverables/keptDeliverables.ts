@@ -25,8 +25,13 @@ export async function openDeliverable(store: Store, sessionId: string, artifactI
 }
 
 function describe(artifact: ToolArtifact): SessionDeliverable {
-  const { artifactId, caption = artifactId, filename, mimeType, sizeBytes, digest, createdAt } = artifact
-  return { artifactId, name: filename ?? toName(caption, mimeType), mimeType, sizeBytes, digest, createdAt }
+  const { artifactId, mimeType, sizeBytes, digest, createdAt } = artifact
+  return { artifactId, name: nameArtifact(artifact), mimeType, sizeBytes, digest, createdAt }
+}
+
+/** As people would save it. */
+export function nameArtifact({ artifactId, caption = artifactId, filename, mimeType }: ToolArtifact): string {
+  return filename ?? toName(caption, mimeType)
 }
 
 /** Evidence is called "verify/<run>/steps.json", and other captions have no extension. */

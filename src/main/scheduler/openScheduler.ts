@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { ScheduleBook, SqliteCronStore } from '@loomdesk/engine-core'
+import { localizedError } from '@loomdesk/ipc'
 import { schedulerChannels } from '@loomdesk/ipc/areas/scheduler'
 import { language } from '@loomdesk/ipc/areas/system'
 import { serve } from '../ipc/index.ts'
@@ -8,6 +9,7 @@ import type { openWorkflows } from '../workflows/index.ts'
 import { reprocessTasks } from './automationAuthoring.ts'
 import { AutomationTasks } from './automationTasks.ts'
 import { type AskModel, describeSchedule } from './describeSchedule.ts'
+import { RunFiles } from './runFiles.ts'
 import { SchedulerControl } from './schedulerControl.ts'
 
 interface Needs extends World {
@@ -30,6 +32,7 @@ export function openScheduler({ workflows, ...needs }: Needs) {
     tasks: new AutomationTasks({ workflows: workflows.store, now }),
     readTasks: ({ workflowId, version }) => workflows.store.get(workflowId, version)?.steps,
   })
+  const files = new RunFiles({ ...needs, getService })
   /** Has the person's helper model answer, else that of a new session. */
   const ask: AskModel = async (question) => {
     const { providerId = '', modelId = '' } = sessions.creation.getDefaultModel() ?? {}
@@ -44,6 +47,14 @@ export function openScheduler({ workflows, ...needs }: Needs) {
       'scheduler:stats': ({ scheduleId }) => control.stats(scheduleId),
       'scheduler:report': (input) => control.report(input),
       'scheduler:eventLog': (input) => control.eventLog(input),
+      'scheduler:deliverables': (run) => files.listDeliverables(run),
+      'scheduler:openDeliverable': (file) => files.openDeliverable(file),
+      'scheduler:updateFinding': (finding) => files.updateFinding(finding),
+      // Automations run by the clock alone, and nobody outside reaches this application.
+      'scheduler:eventTypes': () => [],
+      'scheduler:rotateWebhookSecret'() {
+        throw localizedError('Automations cannot be started from outside yet.', 'automationFailures.no-webhooks')
+      },
       'scheduler:describe': (input) => describeSchedule(input, { ask, now }),
       async 'scheduler:reprocessTasks'({ scheduleId, tasks }) {
         const { name, description, ...automation } = control.require(scheduleId)
@@ -68,6 +79,11 @@ const SERVED = {
   'scheduler:stats': schedulerChannels['scheduler:stats'],
   'scheduler:report': schedulerChannels['scheduler:report'],
   'scheduler:eventLog': schedulerChannels['scheduler:eventLog'],
+  'scheduler:deliverables': schedulerChannels['scheduler:deliverables'],
+  'scheduler:openDeliverable': schedulerChannels['scheduler:openDeliverable'],
+  'scheduler:updateFinding': schedulerChannels['scheduler:updateFinding'],
+  'scheduler:eventTypes': schedulerChannels['scheduler:eventTypes'],
+  'scheduler:rotateWebhookSecret': schedulerChannels['scheduler:rotateWebhookSecret'],
   'scheduler:describe': schedulerChannels['scheduler:describe'],
   'scheduler:reprocessTasks': schedulerChannels['scheduler:reprocessTasks'],
   'scheduler:create': schedulerChannels['scheduler:create'],

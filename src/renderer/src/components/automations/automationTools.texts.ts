@@ -32,6 +32,7 @@ const en = {
   },
   automationFailures: {
     'nothing-to-do': 'Say what the automation is to do.',
+    'no-webhooks': 'Automations cannot be started from outside yet.',
     'invalid-timezone': 'There is no such time zone.',
     'model-unavailable': 'No model answered: {{detail}}',
     'unreadable-response': 'The model’s answer cannot be used: {{detail}}',
@@ -79,6 +80,7 @@ const es: AutomationToolTexts = {
   },
   automationFailures: {
     'nothing-to-do': 'Di qué tiene que hacer la automatización.',
+    'no-webhooks': 'Las automatizaciones todavía no se pueden iniciar desde fuera.',
     'invalid-timezone': 'No existe esa zona horaria.',
     'model-unavailable': 'Ningún modelo ha respondido: {{detail}}',
     'unreadable-response': 'La respuesta del modelo no sirve: {{detail}}',
