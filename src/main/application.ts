@@ -136,6 +136,8 @@ export async function runApplication(launch: Launch): Promise<void> {
     window: mainWindow,
     icon: resolveAppIconPath({ shell, projectRoot, log: logger }),
     sessionExists: services.sessionExists,
+    isUnattended: services.isUnattended,
+    findAutomationName: services.findAutomationName,
     quit,
   })
   presence.followLink(launchArguments)

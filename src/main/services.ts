@@ -95,6 +95,9 @@ export interface Services {
   /** How many agents would stop if the application ended now. */
   countWorkingAgents(): number
   sessionExists(sessionId: string): boolean
+  /** Whether an automation works there, and no person. */
+  isUnattended(sessionId: string): boolean
+  findAutomationName(scheduleId: string): string | undefined
   disposers: readonly Disposer[]
 }
 
@@ -241,7 +244,9 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     agents,
     plans,
     requireProjectAccess: (projectId, surface) => projects.access.requireProjectAccess(projectId, surface),
+    findUser: (...workflow) => scheduler.control.findWorkflowUser(...workflow),
   })
+  const scheduler = openScheduler({ ...world, workflows })
 
   const browser = openBrowser({
     ...world,
@@ -313,7 +318,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     checkpoints: openCheckpoints(world),
     worktrees,
     workflows,
-    scheduler: openScheduler({ ...world, workflows }),
+    scheduler,
     continuations,
     exports: openExports(world),
     diagnostics: openDiagnostics({
@@ -340,6 +345,8 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     ...composeServices(services, permissions, log),
     countWorkingAgents: () => sessions.manager.activity.countBusy(),
     sessionExists: (sessionId) => sessions.manager.store.get(sessionId) !== null,
+    isUnattended: (sessionId) => sessions.manager.store.rawRecord(sessionId)?.marks?.automationRun !== undefined,
+    findAutomationName: (scheduleId) => scheduler.control.findName(scheduleId),
   }
 }
 

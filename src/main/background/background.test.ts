@@ -20,6 +20,7 @@ async function openPresence(keepRunningOnClose = true) {
     /** Each icon in the panel has the number of its request. */
     icons: new Set<number>(),
     notices: [] as string[],
+    time: 0,
     sent: [] as unknown[],
   }
   let options: TrayOptions | undefined
@@ -29,7 +30,8 @@ async function openPresence(keepRunningOnClose = true) {
     setMenu(menu) {
       options = { ...options!, menu }
     },
-    notify: async ({ title }) => void desktop.notices.push(title),
+    notify: async ({ title, body }) =>
+      void desktop.notices.push(title === 'Automation failed' ? `${title}: ${body}` : title),
   }
   const quit = vi.fn<() => void>()
   const presence = new DesktopPresence({
@@ -54,6 +56,9 @@ async function openPresence(keepRunningOnClose = true) {
     },
     icon: '/icon.png',
     sessionExists: (id) => id === 'one',
+    isUnattended: (id) => id === 'run',
+    findAutomationName: (id) => (id === 'gone' ? undefined : `Name of ${id}`),
+    now: () => desktop.time,
     quit,
   })
   await presence.start()
@@ -98,6 +103,24 @@ test('without a window, each approval, question and end of a turn is told once',
   desktop.isWindowOpen = true
   broadcast(change('running', 'idle') as never)
   expect(desktop.notices).toHaveLength(4)
+})
+
+test('of automations, a person hears when one fails, and not again for a quarter of an hour', async () => {
+  const { broadcast, desktop } = await openPresence()
+  const end = (status: 'failed' | 'run', scheduleId: string) =>
+    broadcast({ kind: 'scheduler-notification', payload: { status, scheduleId, runId: 'r', sessionId: 'run' } })
+  broadcast({ ...change('running', 'error'), sessionId: 'run' } as never)
+  end('run', 'daily')
+  expect(desktop.notices).toEqual([])
+  end('failed', 'daily')
+  desktop.isWindowOpen = true
+  end('failed', 'gone')
+  desktop.time = 14 * 60_000
+  end('failed', 'daily')
+  expect(desktop.notices).toEqual(['Automation failed: Name of daily', 'Automation failed: gone'])
+  desktop.time = 15 * 60_000
+  end('failed', 'daily')
+  expect(desktop.notices).toHaveLength(3)
 })
 
 test('when the icon is lost, the window comes back; where there is no screen any more, the application ends', async () => {

@@ -4,16 +4,21 @@ import { backgroundPrefs, trayNoticeSeen, type SessionLink } from '@loomdesk/ipc
 import { language } from '@loomdesk/ipc/areas/system'
 import type { ServiceBase } from '../service/index.ts'
 import type { MainWindow } from '../window/index.ts'
+import { createSchedulerNotifier } from './automationNotices.ts'
 import { previewSessionDeepLink, sessionDeepLinkFromArgv } from './sessionLinks.ts'
 import { noticeTexts, sessionNoticeOf } from './sessionNotices.ts'
 import { trayTexts } from './trayTexts.ts'
 
-interface Needs extends Pick<ServiceBase, 'config' | 'log' | 'onEvent'> {
+interface Needs extends Pick<ServiceBase, 'config' | 'log' | 'now' | 'onEvent'> {
   shell: Pick<DesktopShell, 'hasScreen' | 'openTray'>
   window: Pick<MainWindow, 'isOpen' | 'show' | 'send' | 'confirmQuit'>
   /** The path of the application's icon. Without it there is none in the panel. */
   icon: string | undefined
   sessionExists(sessionId: string): boolean
+  /** An automation works there, of which the person hears only when it fails. */
+  isUnattended(sessionId: string): boolean
+  /** Nothing for an automation that is gone. */
+  findAutomationName(scheduleId: string): string | undefined
   quit(): void
 }
 
@@ -26,9 +31,12 @@ export class DesktopPresence {
   /** The notices that the person has got since the window has closed. */
   readonly #told = new Set<string>()
   #hasToldThatItRuns = false
+  readonly #findFailure: ReturnType<typeof createSchedulerNotifier>
 
   constructor(needs: Needs) {
     this.#needs = needs
+    const { findAutomationName, now } = needs
+    this.#findFailure = createSchedulerNotifier({ scheduleName: findAutomationName, now })
     needs.onEvent((event) => this.#receive(event))
     needs.config.onChange((keys) => {
       if (keys.includes(language.key)) this.#tray?.setMenu(this.#menu)
@@ -151,17 +159,27 @@ export class DesktopPresence {
   }
 
   #receive(event: EventEnvelope): void {
+    const failure = this.#findFailure(event)
+    if (failure) {
+      const { name: body, sessionId } = failure
+      void this.#notify({
+        title: trayTexts[this.#language].automationFailed,
+        body,
+        onClick: () => this.#open(sessionId),
+      })
+    }
     if (this.#needs.window.isOpen()) return
     const notice = sessionNoticeOf(event)
-    if (!notice) return
+    if (!notice || this.#needs.isUnattended(notice.sessionId)) return
     const { id, kind, sessionId } = notice
     if (id !== undefined && this.#told.has(id)) return
     if (id !== undefined) this.#told.add(id)
-    const onClick = () => {
-      this.#openSession({ sessionId })
-      void this.#show()
-    }
-    void this.#notify({ ...noticeTexts[this.#language][kind], onClick })
+    void this.#notify({ ...noticeTexts[this.#language][kind], onClick: () => this.#open(sessionId) })
+  }
+
+  #open(sessionId: string | undefined): void {
+    if (sessionId !== undefined) this.#openSession({ sessionId })
+    void this.#show()
   }
 
   /** Answers whether the person can read it. */

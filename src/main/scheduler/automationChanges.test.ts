@@ -69,6 +69,8 @@ test('tasks change with their automation and go with it, and those of others sta
   expect(simple.workflow).toBeUndefined()
   expect(await listLinks()).toEqual([other.workflow])
 
+  const { workflowId: id, version } = other.workflow!
+  await expect(invoke('workflow:delete', { id, version })).rejects.toThrow('"Another" uses this version.')
   const { scheduleId: otherId, revision: expectedRevision } = other
   await invoke('scheduler:delete', { scheduleId: otherId, approvalSessionId, expectedRevision })
   expect(await listLinks()).toEqual([])

@@ -109,6 +109,20 @@ export class SchedulerControl {
     return { ...automation, prompt, ...(tasks && { tasks }) }
   }
 
+  findName(scheduleId: string): string | undefined {
+    return this.#needs.getService().getScheduleSpec(scheduleId)?.title
+  }
+
+  /** The name of an automation that runs this version. Any may be in use while the automations cannot be read. */
+  findWorkflowUser(workflowId: string, version: number): string | undefined {
+    try {
+      return this.#findUser({ workflowId, version })?.name
+    } catch (error) {
+      this.#needs.log.warn({ err: error }, 'The automations cannot be read')
+      return 'automations.db'
+    }
+  }
+
   /** Throws when there is no such automation. */
   require(scheduleId: string): Automation {
     const automation = this.#present(scheduleId)
@@ -288,6 +302,10 @@ export class SchedulerControl {
     })
   }
 
+  #findUser({ workflowId, version }: WorkflowLink): Automation | undefined {
+    return this.list().find(({ workflow }) => workflow?.workflowId === workflowId && workflow.version === version)
+  }
+
   #tellChanged(operation: 'create' | 'update' | 'pause' | 'resume', scheduleId: string): Automation {
     const automation = this.#present(scheduleId)
     if (!automation) throw new Error(`Schedule ${scheduleId} disappeared after update`)
@@ -297,10 +315,8 @@ export class SchedulerControl {
 
   /** The change itself has been made, so nothing that fails here undoes it. */
   async #releaseTasks(automation: Automation): Promise<void> {
-    const isUsed = ({ workflowId, version }: WorkflowLink) =>
-      this.list().some(({ workflow }) => workflow?.workflowId === workflowId && workflow.version === version)
     try {
-      await this.#needs.tasks.release(automation, isUsed)
+      await this.#needs.tasks.release(automation, (workflow) => this.#findUser(workflow) !== undefined)
     } catch (error) {
       const { scheduleId } = automation
       this.#needs.log.warn({ err: error, scheduleId }, 'The tasks of an automation could not be removed')

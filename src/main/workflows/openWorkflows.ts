@@ -14,14 +14,17 @@ interface Needs extends World {
   agents: ConstructorParameters<typeof WorkflowRunner>[0]['agents']
   plans: { goOn(sessionId: string): void }
   requireProjectAccess(projectId: string, surface: string): Promise<void>
+  /** The name of an automation that runs this version, which then stays. */
+  findUser(workflowId: string, version: number): string | undefined
 }
 
 /** Opens what people have written down for agents to do step by step. */
-export function openWorkflows({ jobs, plans, requireProjectAccess, ...needs }: Needs) {
+export function openWorkflows({ findUser, jobs, plans, requireProjectAccess, ...needs }: Needs) {
   const { dataDir, log, now, sessions } = needs
   const store = new WorkflowStore({
     path: join(dataDir, 'workflows.json'),
     warn: (facts, message) => log.warn(facts, message),
+    findUser,
   })
   const runs = new WorkflowRunStore({ jobs: jobs.service, now, isAtWork: (runId) => runner.isAtWork(runId) })
   const runner = new WorkflowRunner({
