@@ -46,9 +46,14 @@ export {
 } from './agents/index.ts'
 export type { ChosenModel, ConfiguredAgentConfig, WantedModel } from './agents/index.ts'
 export {
+  AutomationStoppedError,
+  AutomationUnreachedError,
+  buildNotesSystemPromptSection,
   CronReconciler,
+  CronService,
   CronWatcher,
   deleteCronRunReport,
+  describeTriggerEvent,
   fromWallClock,
   getNextCronTime,
   readCronRunReport,
@@ -63,12 +68,16 @@ export {
   slugifyCronSpecName,
   specToSchedule,
   SqliteCronStore,
+  UNATTENDED_INSTRUCTIONS,
   validateCronPattern,
   validateTimezone,
   writeCronRunReport,
 } from './automations/index.ts'
 export type {
   AutomationEvent,
+  AutomationRunContext,
+  AutomationRuntimeHandlers,
+  AutomationWork,
   CronClaim,
   CronEventLogRecord,
   CronExtensionKind,
@@ -85,6 +94,7 @@ export type {
   RunToolCall,
   RunUsage,
   Schedule,
+  ScheduledRunGuards,
   ScheduleExecution,
   SchedulePermissions,
   ScheduleStats,

@@ -7,7 +7,11 @@ import type { ToolCallRequest } from './approvalService.ts'
 export type RequestEvent = EventEnvelope<'approval-requested' | 'question-asked'>
 
 /** What is said in the person's place, where nobody is there to ask. It counts like an answer of theirs, for this once. */
-export type StandInAnswer = Pick<QuestionAnswer, 'answer'> | StandInDecision
+export type StandInAnswer =
+  | Pick<QuestionAnswer, 'answer'>
+  | StandInDecision
+  /** Why a question gets no answer. */
+  | { refusal: string }
 
 export interface StandInDecision {
   decision: 'allow' | 'deny'

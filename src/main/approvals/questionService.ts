@@ -90,6 +90,7 @@ export class QuestionService {
     try {
       if (signal?.aborted) throw cancellationError()
       const given = this.#needs.requests.answerInstead(event)
+      if (given && 'refusal' in given) throw new Error(given.refusal)
       if (given && 'answer' in given) {
         answer.resolve(given.answer)
         return { questionId, answer: answer.promise }

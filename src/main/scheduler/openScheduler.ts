@@ -1,5 +1,3 @@
-import { join } from 'node:path'
-import { ScheduleBook, SqliteCronStore } from '@loomdesk/engine-core'
 import { localizedError } from '@loomdesk/ipc'
 import { schedulerChannels } from '@loomdesk/ipc/areas/scheduler'
 import { language } from '@loomdesk/ipc/areas/system'
@@ -11,9 +9,10 @@ import { AutomationTasks } from './automationTasks.ts'
 import { type AskModel, describeSchedule } from './describeSchedule.ts'
 import { RunFiles } from './runFiles.ts'
 import { SchedulerControl } from './schedulerControl.ts'
+import { SchedulerRuntime } from './schedulerRuntime.ts'
 
 interface Needs extends World {
-  workflows: Pick<ReturnType<typeof openWorkflows>, 'store'>
+  workflows: Pick<ReturnType<typeof openWorkflows>, 'runner' | 'store'>
 }
 
 /** Opens the automations: agents that work by the clock or on events. */
@@ -21,18 +20,16 @@ export function openScheduler({ workflows, ...needs }: Needs) {
   const { askHelper, config, dataDir, now, sessions } = needs
   const specs = { dataDir }
   const getLocale = () => config.get(language) ?? 'es'
-  let service: ScheduleBook | undefined
-  const getService = () =>
-    (service ??= new ScheduleBook(new SqliteCronStore({ dbPath: join(dataDir, 'automations.db'), now })))
+  const runtime = new SchedulerRuntime({ ...needs, workflows, specs, notify: (payload) => control.notify(payload) })
   const control = new SchedulerControl({
     ...needs,
-    getService,
+    getService: () => runtime.getService(),
     specs,
     getLocale,
     tasks: new AutomationTasks({ workflows: workflows.store, now }),
     readTasks: ({ workflowId, version }) => workflows.store.get(workflowId, version)?.steps,
   })
-  const files = new RunFiles({ ...needs, getService })
+  const files = new RunFiles({ ...needs, getService: () => runtime.getService() })
   /** Has the person's helper model answer, else that of a new session. */
   const ask: AskModel = async (question) => {
     const { providerId = '', modelId = '' } = sessions.creation.getDefaultModel() ?? {}
@@ -40,9 +37,11 @@ export function openScheduler({ workflows, ...needs }: Needs) {
   }
   return {
     control,
+    sessionModule: runtime.sessionModule,
     channels: serve(SERVED, {
       'scheduler:list': (input) => control.list(input),
       'scheduler:inspect': ({ scheduleId }) => control.inspect(scheduleId),
+      'scheduler:health': () => runtime.readHealth(),
       'scheduler:executions': (input) => control.executions(input),
       'scheduler:stats': ({ scheduleId }) => control.stats(scheduleId),
       'scheduler:report': (input) => control.report(input),
@@ -68,13 +67,15 @@ export function openScheduler({ workflows, ...needs }: Needs) {
       'scheduler:delete': (input) => control.delete(input),
       'scheduler:run': (input) => control.run(input),
     }),
-    dispose: () => service?.store.close(),
+    start: () => runtime.start(),
+    dispose: () => runtime.dispose(),
   }
 }
 
 const SERVED = {
   'scheduler:list': schedulerChannels['scheduler:list'],
   'scheduler:inspect': schedulerChannels['scheduler:inspect'],
+  'scheduler:health': schedulerChannels['scheduler:health'],
   'scheduler:executions': schedulerChannels['scheduler:executions'],
   'scheduler:stats': schedulerChannels['scheduler:stats'],
   'scheduler:report': schedulerChannels['scheduler:report'],

@@ -100,7 +100,9 @@ export class SessionCreation {
   /** The model of a session for which nobody chose one. Nothing while there are no models. */
   getDefaultModel(): ModelOption | undefined {
     const { providers, modelChoice, store } = this.#needs
-    return modelChoice.getPreferredModel(store.records()) ?? pickFirstModel(providers.listModelOptions())
+    // Automations keep the model that they were made with, however often they run.
+    const ofPeople = store.records().filter(({ marks }) => !marks?.automationRun)
+    return modelChoice.getPreferredModel(ofPeople) ?? pickFirstModel(providers.listModelOptions())
   }
 
   #checkNewId(sessionId: string): string {

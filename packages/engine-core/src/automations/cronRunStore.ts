@@ -37,6 +37,10 @@ interface RunResult extends Pick<
   claimToken?: string
 }
 
+interface RequeueOptions extends Pick<CronRunRecord, 'error' | 'retryAt' | 'runId' | 'scheduledFor'> {
+  claimToken: string
+}
+
 type StatusFilter = CronRunStatus | readonly CronRunStatus[]
 
 /** What a run of whatever state loses when nobody works on it any more. */
@@ -221,15 +225,16 @@ export class CronRunStore extends CronSpecStore {
     )
   }
 
-  /** Puts a run back for anybody to take. */
-  requeueRun(options: { runId: string; claimToken: string; error?: string; scheduledFor?: string }): boolean {
-    const { runId, claimToken, error, scheduledFor } = options
+  /** Puts a run back for anybody to take, at once or when its time to try again has come. */
+  requeueRun(options: RequeueOptions): boolean {
+    const { runId, claimToken, error, scheduledFor, retryAt } = options
     return this.#change(
       `UPDATE cron_runs SET status = 'queued', error = ?1, scheduled_for = coalesce(?2, scheduled_for), updated_at = ?3,
-        ${WITHOUT_CLAIM}, ${WITHOUT_RESULT} WHERE run_id = ?4 AND claim_token = ?5`,
+        retry_at = ?4, ${WITHOUT_CLAIM}, ${WITHOUT_RESULT} WHERE run_id = ?5 AND claim_token = ?6`,
       error ?? null,
       scheduledFor ?? null,
       this.toIso(this.now()),
+      retryAt ?? null,
       runId,
       claimToken,
     )

@@ -114,8 +114,8 @@ const MODES: Words<CronMode> = { plan: true, act: true, yolo: true }
 
 /** In an automation's metadata, the store keeps these for what has no column. Nobody else writes them. */
 const CREATED_BY = '__hubScheduleCreatedBy'
-const CWD = '__hubScheduleCwd'
-const RUNTIME_OPTIONS = '__hubRuntimeOptions'
+export const CWD = '__hubScheduleCwd'
+export const RUNTIME_OPTIONS = '__hubRuntimeOptions'
 
 const EXECUTION_STATUS: Record<CronRunStatus, ExecutionStatus> = {
   queued: 'pending',

@@ -1,3 +1,12 @@
+export {
+  type AutomationRunContext,
+  type AutomationRuntimeHandlers,
+  AutomationStoppedError,
+  AutomationUnreachedError,
+  type AutomationWork,
+  describeTriggerEvent,
+  UNATTENDED_INSTRUCTIONS,
+} from './automationRuntime.ts'
 export { CronReconciler } from './cronReconciler.ts'
 export type {
   CronEventLogRecord,
@@ -12,6 +21,7 @@ export type { AutomationEvent } from './cronEventStore.ts'
 export { validateCronPattern } from './cronPattern.ts'
 export type { CronClaim, NewCronRun } from './cronRunStore.ts'
 export { fromWallClock, getNextCronTime, validateTimezone } from './cronSchedule.ts'
+export { CronService } from './cronService.ts'
 export { CronWatcher } from './cronWatcher.ts'
 export {
   type ExecutionStatus,
@@ -29,6 +39,7 @@ export {
   type RunUsage,
   writeCronRunReport,
 } from './runReport.ts'
+export type { ScheduledRunGuards } from './runGuards.ts'
 export { ScheduleBook, type ScheduleStats, type UpcomingRun } from './scheduleBook.ts'
 export { slugifyCronSpecName } from './specFields.ts'
 export { type CronSpecsLocation, resolveCronSpecsDir } from './specFile.ts'
@@ -40,3 +51,4 @@ export {
   type SchedulePermissions,
 } from './specMetadata.ts'
 export { ScheduleRevisionConflict, SqliteCronStore } from './sqliteCronStore.ts'
+export { buildNotesSystemPromptSection } from './startRequest.ts'

@@ -161,9 +161,12 @@ function* attemptUntilTaken(path: string, timeoutMs: number): Generator<number, 
   }
 }
 
+/** Another process has kept the lock for the whole time. */
+export class FileLockTimeoutError extends Error {}
+
 function lockTimeoutError(path: string, timeoutMs: number, lockPath: string, state: LockState): Error {
   const message = `Timed out after ${timeoutMs}ms waiting for the file lock on ${path} — it is held by ${describeHolder(state)} (lock path: ${lockPath}). Another LoomDesk instance is probably running.`
-  return new Error(
+  return new FileLockTimeoutError(
     state.kind === 'legacy'
       ? `${message} The legacy lock is live or unreadable and is preserved because removing it could overlap an older running LoomDesk version.`
       : message,

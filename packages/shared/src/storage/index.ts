@@ -17,7 +17,7 @@ export {
   writeAllSync,
 } from './durable.ts'
 export { hasErrorCode } from './errorCode.ts'
-export { type FileLockOptions, withFileLock, withFileLockSync } from './fileLock.ts'
+export { type FileLockOptions, FileLockTimeoutError, withFileLock, withFileLockSync } from './fileLock.ts'
 export { removeHalfWrittenFiles } from './halfWritten.ts'
 export {
   AtomicWriteDurabilityError,

@@ -1,0 +1,118 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type HubScheduleInput, SqliteCronStore } from '@loomdesk/engine-core'
+import { deniedCommands } from '@loomdesk/ipc/areas/permission'
+import { expect, test } from 'vitest'
+import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import { MODEL } from '../../../test/support/sessionServices.ts'
+
+async function openAutomations(settings?: object) {
+  const world = await openAgentWorld(settings)
+  const { dataDir, events, invoke, project } = world
+  const chatId = await world.create()
+  const listCards = () => events.flatMap((event) => (event.kind === 'approval-requested' ? [event.payload] : []))
+  return {
+    ...world,
+    chatId,
+    listCards,
+    /** Another process has made it. */
+    create(input: Partial<HubScheduleInput> = {}): string {
+      const store = new SqliteCronStore({ dbPath: join(dataDir, 'automations.db') })
+      const fields = { name: 'Builds', prompt: 'Look.', cronPattern: '0 0 1 1 *', environmentId: 'local', ...MODEL }
+      const { externalId } = store.createHubSchedule({ ...fields, workspaceRoot: project, ...input })
+      store.close()
+      return externalId
+    },
+    /** As a person does it, who confirms it. */
+    async run(scheduleId: string): Promise<void> {
+      const cards = listCards().length
+      const running = invoke('scheduler:run', { scheduleId, approvalSessionId: chatId })
+      await expect.poll(() => listCards().length).toBe(cards + 1)
+      const { approvalId } = listCards().at(-1)!
+      await invoke('approval:resolve', { sessionId: chatId, approvalId, decision: 'allow' })
+      await running
+    },
+    readRuns: (scheduleId: string) => invoke('scheduler:executions', { scheduleId }),
+    ended: (scheduleId: string, ...statuses: string[]) =>
+      expect
+        .poll(async () => (await invoke('scheduler:executions', { scheduleId })).map(({ status }) => status))
+        .toEqual(statuses),
+  }
+}
+
+test('a run asks nobody: rules decide at once, and its report says what was refused', async () => {
+  const world = await openAutomations({ [deniedCommands.key]: ['git push'] })
+  const { create, run, ended, readRuns, invoke, server, project, listCards, asked } = world
+  const folder = join(project, 'api')
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'a.txt'), 'hello')
+  server.play([
+    [
+      { call: 'ask_question', input: { question: 'May I?', options: ['Yes', 'No'] } },
+      { call: 'read_files', input: { files: [{ path: '/etc/hosts' }] } },
+      { call: 'run_commands', input: { commands: ['git push'] } },
+      { call: 'run_commands', input: { commands: ['cat a.txt > b.txt'] } },
+    ],
+    'All builds are green.',
+  ])
+  const scheduleId = create({ cwd: folder })
+  await run(scheduleId)
+  await ended(scheduleId, 'success')
+
+  expect(listCards()).toHaveLength(1)
+  const [{ runId, sessionId = '', iterations, tokensUsed } = expect.unreachable()] = await readRuns(scheduleId)
+  expect({ iterations, hasUse: tokensUsed! > 0 }).toEqual({ iterations: 2, hasUse: true })
+  const { markdown } = (await invoke('scheduler:report', { scheduleId, runId }))!
+  expect(markdown).toContain('## Summary\n\nAll builds are green.\n')
+  const calls = markdown.slice(markdown.indexOf('## Tool Calls')).replaceAll(/ \(\d+ms\)/g, '')
+  expect(calls).toMatch(/- ask_question error: Nobody answers/)
+  expect(calls).toMatch(/- read_files error: .*\/etc\/hosts/)
+  expect(calls).toMatch(/- run_commands error: .*\n/)
+  expect(calls).toMatch(/- run_commands\n/)
+  expect(asked()[0]!.turns[0]!.text).toContain('Nobody watches')
+
+  // Whoever writes into its conversation keeps it.
+  const record = () => world.sessions.store.requireRecord(sessionId)
+  expect(record()).toMatchObject({ origin: 'automation', mode: 'ask', marks: { automationRun: { scheduleId, runId } } })
+  await world.ask(sessionId, 'Thanks')
+  expect(record().marks).toEqual({})
+  expect(asked().at(-1)!.turns.at(-1)!.text).not.toContain('Nobody watches')
+})
+
+test('an agent has the tools that its automation lists, and no others', async () => {
+  const { create, run, ended, server, asked } = await openAutomations()
+  server.play(['I have looked.'])
+  const scheduleId = create({ tools: ['read_files'], systemPrompt: 'You are a poet.', notesDirectory: '/notes' })
+  await run(scheduleId)
+  await ended(scheduleId, 'success')
+  const { tools, messages } = asked()[0]!.body as { tools: { function: { name: string } }[]; messages: object[] }
+  expect(tools.map((tool) => tool.function.name)).toEqual(['read_files', 'tool_search'])
+  expect(JSON.stringify(messages[0])).toMatch(/You are a poet.*# Notes Directory/)
+})
+
+test('a run that is cut short by the end of the application is not repeated, and says why', async () => {
+  const { create, run, ended, server, restart, readRuns, asked } = await openAutomations()
+  server.play([{ wait: Infinity }])
+  const scheduleId = create()
+  await run(scheduleId)
+  await expect.poll(() => asked().length).toBe(1)
+  await restart()
+  await ended(scheduleId, 'failed')
+  expect((await readRuns(scheduleId))[0]!.error).toContain('runner stopped before completion')
+  expect(asked()).toHaveLength(1)
+})
+
+test('a person stops a run, and a folder that is not there fails no other run', async () => {
+  const { create, run, ended, server, sessions, readRuns, invoke } = await openAutomations()
+  server.play([{ wait: Infinity }])
+  const stopped = create()
+  const lost = create({ workspaceRoot: '/nowhere' })
+  await run(stopped)
+  await run(lost)
+  await ended(lost, 'failed')
+  expect((await readRuns(lost))[0]!.error).toBe('The folder /nowhere is not there.')
+  await expect.poll(() => sessions.store.records().some(({ state }) => state === 'running')).toBe(true)
+  const { id: sessionId } = sessions.store.records().find(({ state }) => state === 'running')!
+  await invoke('session:stop', { sessionId })
+  await ended(stopped, 'aborted')
+})

@@ -1,0 +1,260 @@
+import { stat } from 'node:fs/promises'
+import {
+  type AutomationRunContext,
+  type AutomationRuntimeHandlers,
+  AutomationStoppedError,
+  AutomationUnreachedError,
+  type AutomationWork,
+  buildNotesSystemPromptSection,
+  describeTriggerEvent,
+  type RunToolCall,
+  type SessionConfig,
+  UNATTENDED_INSTRUCTIONS,
+} from '@loomdesk/engine-core'
+import { findRootSession, type SessionStreamEvent, type WorkflowLink } from '@loomdesk/engine-shared'
+import { allowedCommands, deniedCommands } from '@loomdesk/ipc/areas/permission'
+import { createAutomationApproval } from '../approvals/index.ts'
+import { readTurnCost } from '../providers/index.ts'
+import type { World } from '../service/index.ts'
+import { describeFolder, type SessionManager, type SessionModule } from '../sessions/index.ts'
+import type { openWorkflows } from '../workflows/index.ts'
+
+interface Needs extends Pick<World, 'approvals' | 'config' | 'log' | 'providers'> {
+  sessions: SessionManager
+  workflows: Pick<ReturnType<typeof openWorkflows>, 'runner'>
+}
+
+/** A run that has a session. */
+interface RunAtWork {
+  context: AutomationRunContext
+  /** Where it works, in the project or the project itself. */
+  cwd: string
+  toolCalls: RunToolCall[]
+  iterations: number
+  inputTokens: number
+  outputTokens: number
+  /** Absent where a plan pays, or nobody knows the price. */
+  costUsd: number | undefined
+}
+
+/** The newest conversations of an automation stay. The others go, also while their runs stand in the history. */
+const KEPT_CONVERSATIONS = 50
+
+const NOBODY_ANSWERS =
+  'Nobody answers: this automation runs unattended. Decide yourself, and say in your report what you have assumed.'
+
+/** Has agents work for automations, each run in a session of its own. Nobody is asked about what they do: rules decide. */
+export class AutomationSessions implements AutomationRuntimeHandlers {
+  readonly #needs: Needs
+  readonly #atWork = new Map<string, RunAtWork>()
+  readonly #approve: ReturnType<typeof createAutomationApproval>
+  readonly sessionModule: SessionModule
+
+  constructor(needs: Needs) {
+    const { approvals, config } = needs
+    this.#needs = needs
+    this.#approve = createAutomationApproval({
+      resolveTicket: (sessionId) => this.#resolveTicket(sessionId),
+      buildScope: (sessionId) => approvals.buildSessionScope(sessionId),
+      readCommandRules: () => ({ allow: config.get(allowedCommands), deny: config.get(deniedCommands) }),
+    })
+    this.sessionModule = {
+      extendConfig: (sessionId, sessionConfig) => this.#extendConfig(sessionId, sessionConfig),
+      readNotes: (sessionId) => this.#readNotes(sessionId),
+      answerInstead: (request, call) => {
+        if (!this.#isUnattended(request.sessionId)) return undefined
+        return call ? this.#approve(call) : { refusal: NOBODY_ANSWERS }
+      },
+      // Whoever writes into the conversation of a run has something to do with it, and finds it among their own from now on.
+      aroundSend: ({ sessionId, label }, deliver) => {
+        if (label === undefined) this.#handOver(sessionId)
+        return deliver()
+      },
+      onEngineEvent: (sessionId, event) => {
+        const run = this.#atWork.get(sessionId)
+        if (run && event.type === 'agent_event') this.#followAgent(sessionId, run, event.payload.event)
+      },
+      onUse: (sessionId, { tokensIn, tokensOut, costUsd }, turns) => {
+        const run = this.#atWork.get(sessionId)
+        // The end of each turn has told it already.
+        if (run && turns === 0) addUse(run, { inputTokens: tokensIn, outputTokens: tokensOut }, costUsd)
+      },
+    }
+  }
+
+  async startSession(
+    {
+      workspaceRoot,
+      cwd,
+      environmentId,
+      provider,
+      model,
+      mode,
+    }: Parameters<AutomationRuntimeHandlers['startSession']>[0],
+    context: AutomationRunContext,
+  ): Promise<string> {
+    const { creation, startup } = this.#needs.sessions
+    const { run, spec } = context
+    await startup.waitUntilReady()
+    await requireFolder(cwd)
+    const draft = creation.draft({
+      projectPath: workspaceRoot,
+      kind: 'session',
+      environmentId,
+      ...(provider && model && { providerId: provider, modelId: model }),
+      // In the mode "yolo", nobody would look at its calls.
+      mode: mode === 'plan' ? 'plan' : 'ask',
+      title: spec.title,
+      startedBy: 'automation',
+    })
+    const marks = { automationRun: { scheduleId: spec.externalId, runId: run.runId } }
+    creation.add({ ...draft, marks })
+    const use = { inputTokens: 0, outputTokens: 0, costUsd: undefined }
+    this.#atWork.set(draft.id, { context, cwd, toolCalls: [], iterations: 0, ...use })
+    return draft.id
+  }
+
+  async runPrompt(sessionId: string, prompt: string, { spec, signal }: AutomationRunContext): Promise<string> {
+    const opening = { prompt, label: 'automationRun.opening', labelValues: { name: spec.title } }
+    const { end, failure, text, tokensOut } = await this.#needs.sessions.delivery.runTurn(sessionId, opening, signal)
+    const run = this.#atWork.get(sessionId)
+    if (end === 'done') return text
+    if (end === 'stopped') throw new AutomationStoppedError('stopped by a person')
+    const hasDoneNothing = tokensOut === 0 && run?.toolCalls.length === 0
+    if (failure?.kind === 'connection' && hasDoneNothing) throw new AutomationUnreachedError(text)
+    throw new Error(text || 'The agent has not come to its end.')
+  }
+
+  async runWorkflow(workflow: WorkflowLink, sessionId: string, { signal }: AutomationRunContext): Promise<string> {
+    const { runner } = this.#needs.workflows
+    const { runId, end } = runner.begin({ ...workflow, sessionId })
+    const stop = () => runner.stop(runId)
+    signal.addEventListener('abort', stop, { once: true })
+    if (signal.aborted) stop()
+    const { status, pausedBy, error = '', message = '', steps = [] } = await end
+    signal.removeEventListener('abort', stop)
+    if (status === 'passed') return message
+    if (status === 'cancelled' || pausedBy === 'stop' || pausedBy === 'pause') {
+      throw new AutomationStoppedError('stopped by a person')
+    }
+    throw steps.length === 0 && pausedBy === 'failure' ? new AutomationUnreachedError(error) : new Error(error)
+  }
+
+  async endSession(sessionId: string): Promise<AutomationWork> {
+    const { sessions } = this.#needs
+    const run = this.#atWork.get(sessionId)
+    // What still runs there for a person goes on.
+    if (this.#isUnattended(sessionId) && !sessions.startup.isEnding) await sessions.endings.stop(sessionId)
+    this.#atWork.delete(sessionId)
+    if (!run) return {}
+    const { toolCalls, iterations, inputTokens, outputTokens, costUsd } = run
+    return { toolCalls, iterations, usage: { inputTokens, outputTokens, totalCost: costUsd } }
+  }
+
+  /** Deletes the conversations that nobody will look for: those of runs that are gone, and all but the newest of an automation. */
+  async removeConversations({
+    scheduleId,
+    runIds = [],
+  }: {
+    scheduleId?: string
+    runIds?: readonly string[]
+  }): Promise<void> {
+    const { sessions, log } = this.#needs
+    const ofRuns = sessions.store.records().filter(({ marks }) => marks?.automationRun)
+    const older = ofRuns
+      .filter(({ marks }) => marks?.automationRun?.scheduleId === scheduleId)
+      .toSorted((a, b) => b.updatedAt - a.updatedAt)
+      .slice(KEPT_CONVERSATIONS)
+    const orphaned = ofRuns.filter(({ marks }) => runIds.includes(marks?.automationRun?.runId ?? ''))
+    for (const record of new Set([...older, ...orphaned])) {
+      if (sessions.activity.isWorking(record)) continue
+      await sessions.endings
+        .deleteSession(record.id)
+        .catch((err: unknown) =>
+          log.warn({ err, sessionId: record.id }, 'The conversation of a run could not be deleted'),
+        )
+    }
+  }
+
+  #followAgent(sessionId: string, run: RunAtWork, event: SessionStreamEvent): void {
+    if (event.type === 'content_end' && event.contentType === 'tool') {
+      const { toolName: name, durationMs, error } = event
+      run.toolCalls.push({ name, durationMs, error })
+    }
+    if (event.type !== 'done') return
+    const { providers, sessions } = this.#needs
+    const { providerId = '' } = sessions.store.rawRecord(sessionId) ?? {}
+    run.iterations += event.iterations
+    addUse(run, event.usage, readTurnCost(providers.getServiceId(providerId), event.usage))
+  }
+
+  /** Whether an automation works in the session, and no person. */
+  #isUnattended(sessionId: string): boolean {
+    return this.#needs.sessions.store.rawRecord(sessionId)?.marks?.automationRun !== undefined
+  }
+
+  #handOver(sessionId: string): void {
+    const { changes, store } = this.#needs.sessions
+    const { automationRun, ...marks } = store.rawRecord(sessionId)?.marks ?? {}
+    if (automationRun) changes.set(sessionId, { marks })
+  }
+
+  #resolveTicket(askedBy: string) {
+    const run = this.#atWork.get(findRootSession(askedBy))
+    if (!run) return undefined
+    const { externalId: scheduleId, workspaceRoot, tools } = run.context.spec
+    return {
+      scheduleId,
+      cwd: run.cwd,
+      ...(workspaceRoot !== undefined && { projectPath: workspaceRoot }),
+      ...(tools?.length && { tools }),
+    }
+  }
+
+  #extendConfig(sessionId: string, config: SessionConfig): SessionConfig {
+    const run = this.#atWork.get(sessionId)
+    if (!run) return config
+    const { tools, maxIterations, notesDirectory, systemPrompt: ownPrompt } = run.context.spec
+    const { cwd } = run
+    const base = ownPrompt?.trim() ? `${ownPrompt.trim()}\n\n${describeFolder({ cwd })}` : config.systemPrompt
+    const systemPrompt = [base, buildNotesSystemPromptSection(notesDirectory)].filter(Boolean).join('\n\n')
+    const allowed = tools?.length ? new Set([...tools, 'tool_search']) : undefined
+    return {
+      ...config,
+      cwd,
+      workspaceRoot: config.cwd,
+      systemPrompt,
+      ...(maxIterations !== undefined && { maxIterations }),
+      ...(allowed && {
+        limitTools: (offered) => (config.limitTools?.(offered) ?? offered).filter(({ name }) => allowed.has(name)),
+      }),
+    }
+  }
+
+  #readNotes(sessionId: string) {
+    const run = this.#atWork.get(sessionId)
+    if (!run || !this.#isUnattended(sessionId)) return undefined
+    const { triggerEvent } = run.context
+    return {
+      text: [UNATTENDED_INSTRUCTIONS, triggerEvent && describeTriggerEvent(triggerEvent)].filter(Boolean).join('\n\n'),
+    }
+  }
+}
+
+function addUse(
+  run: RunAtWork,
+  { inputTokens, outputTokens }: { inputTokens: number; outputTokens: number },
+  costUsd: number | undefined,
+): void {
+  run.inputTokens += inputTokens
+  run.outputTokens += outputTokens
+  if (costUsd !== undefined) run.costUsd = (run.costUsd ?? 0) + costUsd
+}
+
+async function requireFolder(path: string): Promise<void> {
+  const isFolder = await stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  )
+  if (!isFolder) throw new Error(`The folder ${path} is not there.`)
+}

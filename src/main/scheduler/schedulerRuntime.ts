@@ -1,0 +1,131 @@
+import { join } from 'node:path'
+import { type CronRunRecord, CronService, type CronSpecsLocation, type ScheduledRunGuards } from '@loomdesk/engine-core'
+import { LastGoodCopy } from '@loomdesk/engine-shared/db'
+import type { SchedulerHealth, SchedulerNotification } from '@loomdesk/ipc/areas/scheduler'
+import { toEngineLogger } from '../platform/index.ts'
+import type { World } from '../service/index.ts'
+import { watchFolder } from '../watch/index.ts'
+import type { openWorkflows } from '../workflows/index.ts'
+import { AutomationSessions } from './automationSessions.ts'
+import { SchedulerLease } from './schedulerLease.ts'
+
+interface Needs extends World {
+  workflows: Pick<ReturnType<typeof openWorkflows>, 'runner'>
+  specs: CronSpecsLocation
+  /** Tells interfaces. */
+  notify(notification: SchedulerNotification): void
+}
+
+/** Runs automations, as long as no other process with the same data directory does. */
+export class SchedulerRuntime {
+  readonly #needs: Needs
+  readonly #sessions: AutomationSessions
+  readonly #lease: SchedulerLease
+  #service: CronService | undefined
+  #copy: LastGoodCopy | undefined
+  #lastStartedAt: number | undefined
+
+  constructor(needs: Needs) {
+    const { dataDir, log } = needs
+    this.#needs = needs
+    this.#sessions = new AutomationSessions(needs)
+    const path = join(dataDir, 'automations.scheduler')
+    this.#lease = new SchedulerLease({
+      path,
+      whileHeld: (released) => this.#run(released),
+      onStandby: () => log.warn({ path }, 'Another process runs the automations. This one stands by.'),
+      onError: (error) => log.error({ err: error }, 'The automations cannot run'),
+    })
+  }
+
+  get sessionModule() {
+    return this.#sessions.sessionModule
+  }
+
+  /** Opened as soon as somebody needs it, and no sooner. */
+  getService(): CronService {
+    if (this.#service) return this.#service
+    const { dataDir, log, now, specs, workflows: _, ...needs } = this.#needs
+    const dbPath = join(dataDir, 'automations.db')
+    this.#copy = new LastGoodCopy(dbPath, log)
+    this.#service = new CronService({
+      dbPath,
+      specs,
+      now,
+      logger: toEngineLogger(log),
+      runtimeHandlers: this.#sessions,
+      runWorkflow: (...request) => this.#sessions.runWorkflow(...request),
+      guards: createGuards(needs.sessions),
+      ownerId: `${needs.host}:${process.pid}`,
+      // Files that git would ignore are automations, too.
+      watchFolder: (folder, listener) => watchFolder(folder, listener, { withIgnored: true }),
+      onRunEnded: (scheduleId, run) => this.#onRunEnded(scheduleId, run),
+      onRunsPurged: (runs) => this.#sessions.removeConversations({ runIds: runs.map(({ runId }) => runId) }),
+    })
+    return this.#service
+  }
+
+  readHealth(): SchedulerHealth {
+    const { isHeld } = this.#lease
+    const startedAt = this.#lastStartedAt
+    const missed =
+      startedAt === undefined
+        ? []
+        : this.getService()
+            .listUpcomingRuns()
+            .filter(({ scheduledFor = '' }) => Date.parse(scheduledFor) < startedAt)
+    return {
+      running: isHeld && startedAt !== undefined,
+      host: `${this.#needs.host}:${process.pid}`,
+      standby: !isHeld,
+      missedSinceLastStart: missed.length,
+      ...(startedAt !== undefined && { lastStartedAt: new Date(startedAt).toISOString() }),
+    }
+  }
+
+  async start(): Promise<void> {
+    await this.#needs.sessions.startup.waitUntilReady()
+    await this.#lease.keep()
+  }
+
+  async dispose(): Promise<void> {
+    this.#lease.release()
+    // In this very moment, before the agents end with the application: their runs are no failures of theirs.
+    await this.#service?.dispose()
+    await this.#copy?.close()
+  }
+
+  async #run(released: AbortSignal): Promise<void> {
+    const service = this.getService()
+    const { promise: isOver, resolve } = Promise.withResolvers<void>()
+    released.addEventListener('abort', () => resolve(), { once: true })
+    this.#lastStartedAt = this.#needs.now()
+    try {
+      await service.start()
+      await this.#copy?.start()
+      await isOver
+    } finally {
+      this.#lastStartedAt = undefined
+      await service.stop()
+    }
+  }
+
+  #onRunEnded(scheduleId: string, { runId, sessionId, status }: CronRunRecord): void {
+    const session = sessionId === undefined ? {} : { sessionId }
+    this.#needs.notify({ scheduleId, status: status === 'failed' ? 'failed' : 'run', runId, ...session })
+    if (sessionId !== undefined) void this.#sessions.removeConversations({ scheduleId })
+  }
+}
+
+function createGuards({ store }: World['sessions']): ScheduledRunGuards {
+  return {
+    sessions: {
+      async get(sessionId) {
+        const session = store.rawRecord(sessionId)
+        if (!session) return undefined
+        return { status: session.archived ? 'archived' : session.state, ownerKind: session.origin ?? 'person' }
+      },
+    },
+    approvals: { hasUnattendedPending: async (sessionId) => store.rawRecord(sessionId)?.pendingApproval === true },
+  }
+}
