@@ -57,6 +57,7 @@ export class SchedulerRuntime {
       runWorkflow: (...request) => this.#sessions.runWorkflow(...request),
       guards: createGuards(needs.sessions),
       ownerId: `${needs.host}:${process.pid}`,
+      isAlone: true,
       // Files that git would ignore are automations, too.
       watchFolder: (folder, listener) => watchFolder(folder, listener, { withIgnored: true }),
       onRunEnded: (scheduleId, run) => this.#onRunEnded(scheduleId, run),

@@ -51,6 +51,7 @@ const IS_TERMINAL = "status IN ('done', 'failed', 'cancelled')"
 const DUE_TIME = 'coalesce(scheduled_for, created_at)'
 
 const MIN_LEASE_MS = 1000
+const LAST_TIME = '9999'
 const MAX_RETRY_ERROR = 1000
 
 /** The queue of runs, and their history. A run belongs to the process that has claimed it, for as long as it renews the lease. */
@@ -196,12 +197,23 @@ export class CronRunStore extends CronSpecStore {
     )
   }
 
+  /** So that people find the conversation of a run, whatever becomes of its process. */
+  setRunSession(runId: string, claimToken: string, sessionId: string): void {
+    this.#change(
+      'UPDATE cron_runs SET session_id = ?1 WHERE run_id = ?2 AND claim_token = ?3',
+      sessionId,
+      runId,
+      claimToken,
+    )
+  }
+
   /**
    * Takes up the runs of processes that have died. Renew the leases of your own runs first: after a laptop's sleep they are
-   * as old as those.
+   * as old as those. Whoever knows that no other process is at work need not wait for the end of their leases.
    */
-  reconcileExpiredLeases(): { requeued: number; failed: number } {
-    return this.transact(() => this.#reconcileExpiredLeasesInTransaction(this.toIso(this.now())))
+  reconcileExpiredLeases({ isAlone = false } = {}): { requeued: number; failed: number } {
+    const nowIso = this.toIso(this.now())
+    return this.transact(() => this.#reconcileExpiredLeasesInTransaction(nowIso, isAlone ? LAST_TIME : nowIso))
   }
 
   /** False when the claim, if one is named, no longer holds. */
@@ -281,20 +293,20 @@ export class CronRunStore extends CronSpecStore {
     })
   }
 
-  #reconcileExpiredLeasesInTransaction(referenceIso: string): { requeued: number; failed: number } {
-    const expired = "WHERE status = 'running' AND claim_until_at <= ?1 AND completed_at IS NULL"
+  #reconcileExpiredLeasesInTransaction(nowIso: string, untilIso: string): { requeued: number; failed: number } {
+    const expired = "WHERE status = 'running' AND claim_until_at <= ?2 AND completed_at IS NULL"
     const failed = this.db
       .prepare(
         `UPDATE cron_runs SET status = 'failed', error = 'lease expired; non-idempotent target was not replayed',
           completed_at = ?1, updated_at = ?1, ${WITHOUT_CLAIM} ${expired} AND coalesce(target_idempotent, 0) = 0`,
       )
-      .run(referenceIso).changes
+      .run(nowIso, untilIso).changes
     const requeued = this.db
       .prepare(
         `UPDATE cron_runs SET status = 'queued', error = 'lease expired; idempotent target recovered after crash',
           updated_at = ?1, ${WITHOUT_CLAIM} ${expired} AND target_idempotent = 1`,
       )
-      .run(referenceIso).changes
+      .run(nowIso, untilIso).changes
     return { requeued, failed }
   }
 

@@ -48,6 +48,8 @@ export interface CronRunnerOptions {
   /** Every agent has them, beside the tools of its automation. */
   extraTools?: readonly NamedTool[]
   ownerId?: string
+  /** No other process runs automations while this one does, so what still counts as at work at its start was cut short. */
+  isAlone?: boolean
   now?: () => number
 }
 
@@ -101,6 +103,7 @@ export class CronRunner {
 
   start(): void {
     if (this.#timer) return
+    if (this.#options.isAlone) this.#takeUpDeadRuns(true)
     const interval = Math.max(2000, this.#options.pollIntervalMs ?? DEFAULT_POLL_INTERVAL_MS)
     this.#timer = setInterval(() => this.tick(), interval).unref()
     this.tick()
@@ -145,10 +148,10 @@ export class CronRunner {
   }
 
   /** Whoever has died could tell nobody how its runs have ended. */
-  #takeUpDeadRuns(): void {
+  #takeUpDeadRuns(isAlone = false): void {
     const { store } = this.#options
     const others = store.listRuns({ status: 'running' }).filter(({ runId }) => !this.#active.has(runId))
-    if (others.length === 0 || store.reconcileExpiredLeases().failed === 0) return
+    if (others.length === 0 || store.reconcileExpiredLeases({ isAlone }).failed === 0) return
     for (const { runId, specId } of others) {
       const run = store.getRun(runId)
       const spec = store.getSpec(specId)
@@ -312,6 +315,7 @@ export class CronRunner {
     context.signal.throwIfAborted()
     const sessionId = await runtimeHandlers.startSession(request, context)
     active.sessionId = sessionId
+    this.#options.store.setRunSession(context.run.runId, active.claim.claimToken, sessionId)
     try {
       context.signal.throwIfAborted()
       return workflow && runWorkflow
