@@ -1,11 +1,12 @@
 // Runs in the window before the page's own scripts. Types are all it imports: whatever else it took from the contracts
 // would bring every schema along and hold the page up.
 
-import type { GATEWAY_PROTOCOL_VERSION } from '@loomdesk/ipc'
+import type { ChannelAnswer, ChannelArguments, ChannelName, GATEWAY_PROTOCOL_VERSION } from '@loomdesk/ipc'
 import type { LoomDesk } from './loomDesk.ts'
 
 /** The desktop shell puts this object in the scope of this script and of no other. */
 declare const shell: Pick<LoomDesk, 'invoke' | 'onEvent' | 'onPicture' | 'platform'> & {
+  invokeAhead(channel: string, argument?: unknown): Promise<unknown>
   readonly zoom: number
   getFilePath(file: File): Promise<string>
   /** Defines one frozen global object for the page. */
@@ -21,3 +22,29 @@ shell.expose('loomDesk', {
   protocolVersion: 3 satisfies typeof GATEWAY_PROTOCOL_VERSION,
   uiZoom: shell.zoom,
 })
+
+// The page begins with these very calls. There is time to answer them while its scripts load.
+async function callAhead(): Promise<void> {
+  const settings = Promise.all([ahead('config:get', { key: 'language' }), ahead('config:get', { key: 'ui.zoom' })])
+  const { signedIn } = await ahead('auth:status')
+  await settings
+  if (!signedIn) return
+  await Promise.all([
+    ahead('session:list', { includeArchived: true }),
+    ahead('folder:list'),
+    ahead('team:activeOrganization'),
+    ahead('config:get', { key: 'workspace.keybindings' }),
+    ahead('config:get', { key: 'sidebar.sections' }),
+    ahead('config:get', { key: 'sidebar.groupOrder' }),
+    ahead('config:get', { key: 'sidebar.folderProperties' }),
+    ahead('config:get', { key: 'sidebar.projectProperties' }),
+    ahead('config:get', { key: 'support.lostSettings' }),
+    ahead('config:get', { key: 'support.restoredSettings' }),
+  ])
+}
+
+const ahead = <C extends ChannelName>(channel: C, ...[input]: ChannelArguments<C>) =>
+  shell.invokeAhead(channel, input) as Promise<ChannelAnswer<C>>
+
+// The page gets the same failure, and tells of it.
+callAhead().catch(() => {})

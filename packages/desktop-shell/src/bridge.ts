@@ -21,6 +21,7 @@ const maximalBacklogBytes = 256 * 1024 * 1024
 const signOfLifeEveryMs = 5000
 const filePlace = 'file of the bridge '
 const signsMissedInHang = 3
+const aheadMs = 2000
 
 /** The page's connection with the application. Only a page that knows the token gets it, and only one at a time. */
 export class Bridge {
@@ -48,6 +49,7 @@ export class Bridge {
       platform: process.platform,
       title: this.#options.title,
       filePlace,
+      aheadMs,
       zoom: this.#options.zoom ?? 1,
       holdsWindow: this.#options.confirmClose !== undefined,
     }

@@ -25,6 +25,8 @@ export interface BridgeSettings {
   zoom: number
   /** Where the page lays a file whose path it asks for. The question's id follows. */
   filePlace: string
+  /** How long the answer to a call that was made ahead waits for the page. */
+  aheadMs: number
   /** Whether the shell wants to be asked before the window closes. */
   holdsWindow: boolean
 }
@@ -52,6 +54,8 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
   const listeners = new Set<(event: unknown) => void>()
   const pictureListeners = new Set<(picture: ArrayBuffer) => void>()
   const earlyCalls: string[] = []
+  /** To calls that were made ahead of the page, by their text. */
+  const earlyAnswers = new Map<string, Promise<unknown>>()
   /** What came before the first listener. */
   let earlyEvents: unknown[] | undefined = []
   let nextId = 1
@@ -83,6 +87,8 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
         waiting.delete(message[1])
         break
       case 'event':
+        // They may be out of date.
+        earlyAnswers.clear()
         earlyEvents?.push(message[1])
         for (const listener of listeners) listener(message[1])
         break
@@ -117,12 +123,26 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
       else earlyCalls.push(text)
     })
 
+  const call = (channel: string, argument?: unknown) => {
+    const id = nextId++
+    return ask(id, argument === undefined ? ['call', id, channel] : ['call', id, channel, argument])
+  }
+
   runBridgeScript({
     platform: settings.platform,
     zoom: settings.zoom,
     invoke(channel: string, argument?: unknown) {
-      const id = nextId++
-      return ask(id, argument === undefined ? ['call', id, channel] : ['call', id, channel, argument])
+      const text = JSON.stringify([channel, argument])
+      const early = earlyAnswers.get(text)
+      earlyAnswers.delete(text)
+      return early ?? call(channel, argument)
+    },
+    invokeAhead(channel: string, argument?: unknown) {
+      const text = JSON.stringify([channel, argument])
+      const answer = call(channel, argument)
+      earlyAnswers.set(text, answer)
+      setTimeout(() => earlyAnswers.delete(text), settings.aheadMs)
+      return answer
     },
     async getFilePath(file: object) {
       const id = nextId++

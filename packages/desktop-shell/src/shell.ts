@@ -108,6 +108,8 @@ export interface BridgeScope {
   /** The window's when it was opened. */
   readonly zoom: number
   invoke(channel: string, argument?: unknown): Promise<unknown>
+  /** The same before the page can call. Its own such call gets the same answer, unless an event has come since. */
+  invokeAhead(channel: string, argument?: unknown): Promise<unknown>
   /** Answers a function that ends the subscription. The first listener also gets the events that came before it. */
   onEvent(listener: (event: unknown) => void): () => void
   /** The same for pictures. */

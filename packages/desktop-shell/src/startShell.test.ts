@@ -24,6 +24,7 @@ let page: Page
 
 interface Bridge {
   invoke(channel: string, argument?: unknown): Promise<unknown>
+  invokeAhead(channel: string, argument?: unknown): Promise<unknown>
   onEvent(listener: (event: unknown) => void): () => void
   getFilePath(file: unknown): Promise<string>
 }
@@ -57,7 +58,9 @@ const windowOptions: WindowOptions = {
   bounds: { width: 900, height: 600, x: 100, y: 50 },
   maximized: false,
   page: { folder: join(folder, 'page') },
-  bridgeScript: `shell.expose('loomDesk', { invoke: shell.invoke, onEvent: shell.onEvent, getFilePath: shell.getFilePath })`,
+  bridgeScript: `
+    const { invoke, invokeAhead, onEvent, getFilePath } = shell
+    shell.expose('loomDesk', { invoke, invokeAhead, onEvent, getFilePath })`,
   async onRequest(channel, argument) {
     requests.push([channel, argument])
     if (channel === 'fail') throw new TypeError('⟦i18n:errors.full⟧ The disk is full.')
@@ -199,6 +202,25 @@ test('events arrive in order, from the first one on, and not after the page has 
   await page.evaluate(() => loomDesk.invoke('echo'))
   await page.evaluate(() => loomDesk.onEvent((event) => events.push(event)))
   expect(await page.evaluate(() => events)).toHaveLength(4)
+})
+
+test('a call that was made ahead serves the page once, and not after an event', async () => {
+  await page.evaluate(async () => {
+    void loomDesk.invokeAhead('list', { all: true })
+    await loomDesk.invoke('list', { all: false })
+    await loomDesk.invoke('list', { all: true })
+  })
+  expect(requests.splice(0)).toEqual([
+    ['list', { all: true }],
+    ['list', { all: false }],
+  ])
+  await page.evaluate(() => loomDesk.invoke('list', { all: true }))
+  expect(requests.splice(0)).toHaveLength(1)
+
+  await page.evaluate(() => loomDesk.invokeAhead('list'))
+  window.send('The list has changed.')
+  await page.evaluate(() => loomDesk.invoke('list'))
+  expect(requests).toHaveLength(2)
 })
 
 test('a reloaded page has its bridge before its first script, and the old one is gone', async () => {

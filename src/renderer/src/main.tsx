@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { App } from './App.tsx'
 import {
@@ -12,4 +13,5 @@ installFocusSourceTracking()
 installDoubleClickGuard()
 installSelectAll()
 applyAppearance()
-createRoot(document.getElementById('root')!).render(<App />)
+// At once: the answers that the window begins with are there, and need no picture of a window that waits.
+flushSync(() => createRoot(document.getElementById('root')!).render(<App />))

@@ -1,8 +1,7 @@
 import { ArrowLeft } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { IconButton, Spinner } from '../components/ui/index.ts'
+import { IconButton } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
-import { useSessionsError, useSessionsLoaded } from '../components/sessions/index.ts'
 import { PanelCard } from './PanelCard.tsx'
 import { SessionHeader } from './SessionHeader.tsx'
 import type { Frame } from './useFrame.ts'
@@ -32,11 +31,7 @@ export function CenterPage({ frame, wayBack }: CenterPageProps) {
       </PanelCard>
     )
   }
-  return (
-    <PanelCard header={wayBack}>
-      <OnceListed>{NewSession && <NewSession key={draft?.openedAt} {...draft} />}</OnceListed>
-    </PanelCard>
-  )
+  return <PanelCard header={wayBack}>{NewSession && <NewSession key={draft?.openedAt} {...draft} />}</PanelCard>
 }
 
 function ViewPage({
@@ -64,17 +59,5 @@ function ViewPage({
     >
       {Page && <Page {...params} />}
     </PanelCard>
-  )
-}
-
-/** Holds back what stands where there is no session, until it is known that there is none. */
-function OnceListed({ children }: { children: ReactNode }) {
-  const isLoaded = useSessionsLoaded()
-  const error = useSessionsError()
-  if (isLoaded || error !== null) return children
-  return (
-    <div className="grid h-full place-items-center">
-      <Spinner />
-    </div>
   )
 }

@@ -8,6 +8,7 @@ import { useSessionCommands, useWindowCommands } from '../contributions/commands
 import { useHasRoomForPanel } from '../contributions/useIsPhone.ts'
 import { AppShell } from './AppShell.tsx'
 import { CenterPage } from './CenterPage.tsx'
+import { FirstPictures } from './FirstPictures.tsx'
 import { PanelCard } from './PanelCard.tsx'
 import { findItemKind, findTabOfItem, PROJECT_ITEM_TAB, usePanelEvents, usePanelTabs } from './panelTabs.ts'
 import { SessionSidebar } from './sidebar/SessionSidebar.tsx'
@@ -21,6 +22,14 @@ import { WayBack, WindowTitle } from './WayBack.tsx'
 
 /** The whole window: the sidebar beside one view at a time. Everything in it is contributed. */
 export function Workspace() {
+  return (
+    <FirstPictures>
+      <Window />
+    </FirstPictures>
+  )
+}
+
+function Window() {
   const { ask, modal } = usePromptModal(null)
   const frame = useFrame(ask)
   const hasRoom = useHasRoomForPanel()

@@ -3,6 +3,7 @@ import { ArrowDown, CornerRightUp } from 'lucide-react'
 import {
   memo,
   useCallback,
+  useContext,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -23,6 +24,7 @@ import { folderNameOf } from '../folders/paths.ts'
 import { isWaitingHumanInteraction, useSession, type RunRecord } from '../sessions/index.ts'
 import { Button, cn, EmptyState, Icon, IconButton, InlineError, NoticeLine } from '../ui/index.ts'
 import { OpenRowsContext } from '../ui/Collapsible.tsx'
+import { WindowDrawnContext } from '../ui/windowDrawn.ts'
 import { getToolPresenter, readableToolName } from '../../contributions/toolPresenter.ts'
 import { openRowId, summarizeTranscript, timelineIndexOfEvent } from './activity.ts'
 import { appendToProject } from './appendToProject.ts'
@@ -98,7 +100,8 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
   }, [told, notSent])
 
   const frame = useRef<HTMLDivElement>(null)
-  const isReady = chat.hydrated || chat.readError !== null
+  const isWindowDrawn = useContext(WindowDrawnContext)
+  const isReady = isWindowDrawn && (chat.hydrated || chat.readError !== null)
   const { rows, firstRow, isDrawn } = useFirstPicture({ timeline, isReady, beginsAtEnd: !place, frame })
 
   const { projectPath, projectId } = useSession(sessionId) ?? {}
