@@ -4,10 +4,13 @@ import { stripInternalUserNotes, writeInternalUserNote } from './internalUserNot
 const results = '--- Background results ---\nBuild done.\n--- End background results ---\n\n'
 const interrupted =
   '--- System note: the previous turn was interrupted ---\nRecover the current shared Diva Dudevuv state before continuing. Do not assume the interrupted turn completed any item.\nPlan is empty (revision 0).\n--- End system note ---\n\n'
+const edited =
+  '--- System note: the user edited the plan ---\nThe user changed the shared Diva Dudevuv plan from the UI since your last turn.\nPlan is empty (revision 0).\n--- End system note ---\n\n'
 
 test.each([
   ['one note', `${results}Go on`, 'Go on'],
   ['notes of several kinds', `${interrupted}${results}${results}${interrupted}Go on`, 'Go on'],
+  ['notes from before the plan was renamed', `${edited}${interrupted}Go on`, 'Go on'],
   ['nothing but a note', results, ''],
   ['nothing but a note whose end was trimmed', results.trimEnd(), ''],
   ['a quoted note', `See: ${results}`, `See: ${results}`],

@@ -5,16 +5,30 @@ const forms = {
   note: { opening: '--- System note ---\n', closing: SYSTEM_NOTE_END },
   interruptedTurn: {
     opening:
-      '--- System note: the previous turn was interrupted ---\nRecover the current shared Diva Dudevuv state before continuing. Do not assume the interrupted turn completed any item.\n',
+      '--- System note: the previous turn was interrupted ---\nRecover the current shared plan state before continuing. Do not assume the interrupted turn completed any item.\n',
     closing: SYSTEM_NOTE_END,
   },
   editedPlan: {
     opening:
-      '--- System note: the user edited the plan ---\nThe user changed the shared Diva Dudevuv plan from the UI since your last turn.\n',
+      '--- System note: the user edited the plan ---\nThe user changed the shared plan from the UI since your last turn.\n',
     closing: SYSTEM_NOTE_END,
   },
   backgroundResults: { opening: '--- Background results ---\n', closing: '\n--- End background results ---' },
 }
+
+/** Notes of conversations from before, when the shared plan had another name. */
+const formerForms = [
+  {
+    opening:
+      '--- System note: the previous turn was interrupted ---\nRecover the current shared Diva Dudevuv state before continuing. Do not assume the interrupted turn completed any item.\n',
+    closing: SYSTEM_NOTE_END,
+  },
+  {
+    opening:
+      '--- System note: the user edited the plan ---\nThe user changed the shared Diva Dudevuv plan from the UI since your last turn.\n',
+    closing: SYSTEM_NOTE_END,
+  },
+]
 
 export type NoteForm = keyof typeof forms
 
@@ -27,7 +41,7 @@ export function writeInternalUserNote(text: string, form: NoteForm = 'note'): st
 
 /** What the person wrote. Only complete notes at the very start are taken off: a quoted one belongs to the message. */
 export function stripInternalUserNotes(text: string): string {
-  const note = Object.values(forms).find(({ opening }) => text.startsWith(opening))
+  const note = [...Object.values(forms), ...formerForms].find(({ opening }) => text.startsWith(opening))
   const end = note ? text.indexOf(note.closing, note.opening.length) : -1
   if (!note || end === -1) return text
   const rest = text.slice(end + note.closing.length)
