@@ -29,7 +29,7 @@ export function createDispatch({ channels, permissions, log }: DispatchNeeds): D
     const { contract, handle } = served
     if (context.deviceId !== LOCAL_DEVICE_ID) assertRemoteAccess(channel, contract, input, context.scopes)
     const request = parseChannelInput(channel, contract, input)
-    return withReadableError(log, async () => {
+    return withReadableError(channel, log, async () => {
       if (contract.permission !== LOCAL) await permissions.requirePermission(contract.permission, sessionOf(request))
       return handle(request, context)
     })

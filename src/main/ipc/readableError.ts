@@ -4,11 +4,15 @@ import { localizedText } from '@loomdesk/ipc'
 import type { Logger } from '../platform/index.ts'
 
 /** Runs a request's work. What fails in it reaches the person as one sentence. */
-export async function withReadableError<T>(log: Pick<Logger, 'warn'>, work: () => T | Promise<T>): Promise<T> {
+export async function withReadableError<T>(
+  channel: string,
+  log: Pick<Logger, 'warn'>,
+  work: () => T | Promise<T>,
+): Promise<T> {
   try {
     return await work()
   } catch (error) {
-    log.warn({ err: error }, 'provider IPC call failed')
+    log.warn({ err: error, channel }, 'IPC call failed')
     throw new Error(describe(error), { cause: error })
   }
 }
