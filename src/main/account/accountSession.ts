@@ -3,7 +3,7 @@ import type { AccountRepair, AccountUser, AuthSessionStatus } from '@loomdesk/ip
 import type { Logger } from '../platform/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import { mapAuthFailure } from './authFailures.ts'
-import { type AccountsAnswer, TOKEN_HEADER } from './callAccountsService.ts'
+import { type AccountsAnswer, TOKEN_HEADER, unreadableAnswer } from './callAccountsService.ts'
 import { isSameService, usesLocalService } from './serviceAddress.ts'
 import {
   AUTH_SESSION_SECRET_ID,
@@ -86,7 +86,7 @@ export class AccountSession {
 
   /** Takes the session over that the service has given for a sign-in. */
   async begin({ data, token }: AccountsAnswer & { ok: true }): Promise<AuthSessionStatus> {
-    if (!token) throw new Error(`el servicio de cuentas no devolvió el testigo en la cabecera ${TOKEN_HEADER}`)
+    if (!token) throw unreadableAnswer(`el servicio de cuentas no devolvió el testigo en la cabecera ${TOKEN_HEADER}`)
     const now = this.#time()
     const user = parseAuthUser(isRecord(data) ? data.user : undefined, now)
     this.#number++

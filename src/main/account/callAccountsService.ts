@@ -1,4 +1,5 @@
 import { isRecord, parseJson } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import type { AuthLocale } from './serviceAddress.ts'
 
 export type Fetch = (url: string, init: RequestInit) => Promise<Response>
@@ -55,4 +56,9 @@ export async function callAccountsService(call: Call): Promise<AccountsAnswer> {
   if (response.ok && data !== undefined) return { ok: true, data, token: response.headers.get(TOKEN_HEADER) }
   const code = isRecord(data) && typeof data.code === 'string' ? data.code : null
   return { ok: false, status: response.status, code }
+}
+
+/** For an answer that came, but does not say what it should. */
+export function unreadableAnswer(message: string): Error {
+  return localizedError(message, 'accountFailure.unreadable')
 }

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { startLocalOAuthServer } from '@loomdesk/engine-llms'
+import { localizedError } from '@loomdesk/ipc'
 import type { AuthFailure } from '@loomdesk/ipc/areas/auth'
 import type { Logger } from '../platform/index.ts'
 import { mapGoogleCallbackError } from './authFailures.ts'
+import { unreadableAnswer } from './callAccountsService.ts'
 
 const START_PATH = '/sign-in/social'
 const CALLBACK_PATH = '/auth/google'
@@ -29,7 +31,9 @@ export async function askGoogleForCode(
   })
   try {
     if (!listener.callbackUrl) {
-      throw new Error(`no hay ningún puerto libre para recoger la vuelta de Google (${CALLBACK_PORTS.join(', ')})`)
+      const ports = CALLBACK_PORTS.join(', ')
+      const message = `no hay ningún puerto libre para recoger la vuelta de Google (${ports})`
+      throw localizedError(message, 'accountFailure.noPort', { ports })
     }
     const returnUrl = `${listener.callbackUrl}?state=${encodeURIComponent(state)}`
     await openExternal(`${baseUrl}${START_PATH}?provider=google&callbackURL=${encodeURIComponent(returnUrl)}`)
@@ -41,7 +45,7 @@ export async function askGoogleForCode(
       log.warn({ error }, 'la vuelta de Google trae un error')
       return { ok: false, error: mapGoogleCallbackError(error) }
     }
-    if (code === undefined) throw new Error('la vuelta de Google no trae el código de un solo uso')
+    if (code === undefined) throw unreadableAnswer('la vuelta de Google no trae el código de un solo uso')
     return { ok: true, code }
   } finally {
     listener.close()

@@ -1,6 +1,6 @@
 import { isRecord } from '@loomdesk/engine-shared'
 import type { Organization, TeamFailure, TeamResult } from '@loomdesk/ipc/areas/team'
-import type { AccountsAnswer } from './callAccountsService.ts'
+import { type AccountsAnswer, unreadableAnswer } from './callAccountsService.ts'
 
 /** A role that an organization has made, as the service describes it. Its permissions may be unknown here. */
 interface CustomRoleRecord {
@@ -80,12 +80,12 @@ function mapTeamFailure(status: number | null): TeamFailure {
 /** One bad row fails the whole reading: half a list would look like a whole one. */
 function readList<Row>(data: unknown, name: string, parse: (row: unknown) => Row): Row[] {
   const rows = isRecord(data) ? data[name] : undefined
-  if (!Array.isArray(rows)) throw new Error(`el servicio de cuentas no devolvió la lista "${name}"`)
+  if (!Array.isArray(rows)) throw unreadableAnswer(`el servicio de cuentas no devolvió la lista "${name}"`)
   return rows.map(parse)
 }
 
 function parseOrganization(row: unknown): Organization {
-  if (!isRecord(row)) throw new Error('el servicio de cuentas no devolvió una organización')
+  if (!isRecord(row)) throw unreadableAnswer('el servicio de cuentas no devolvió una organización')
   const { id, name, slug, personal, role } = row
   if (
     typeof id !== 'string' ||
@@ -94,13 +94,13 @@ function parseOrganization(row: unknown): Organization {
     typeof personal !== 'boolean' ||
     typeof role !== 'string'
   ) {
-    throw new Error('la organización devuelta por el servicio de cuentas está incompleta')
+    throw unreadableAnswer('la organización devuelta por el servicio de cuentas está incompleta')
   }
   return { id, name, slug, personal, role }
 }
 
 function parseCustomRole(row: unknown): CustomRoleRecord {
-  if (!isRecord(row)) throw new Error('el servicio de cuentas no devolvió un rol propio')
+  if (!isRecord(row)) throw unreadableAnswer('el servicio de cuentas no devolvió un rol propio')
   const { code, label, permissions } = row
   if (
     typeof code !== 'string' ||
@@ -108,7 +108,7 @@ function parseCustomRole(row: unknown): CustomRoleRecord {
     !Array.isArray(permissions) ||
     !permissions.every((permission) => typeof permission === 'string')
   ) {
-    throw new Error('el rol propio devuelto por el servicio de cuentas está incompleto')
+    throw unreadableAnswer('el rol propio devuelto por el servicio de cuentas está incompleto')
   }
   return { code, label, permissions }
 }

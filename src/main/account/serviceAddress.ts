@@ -1,3 +1,4 @@
+import { localizedError } from '@loomdesk/ipc'
 import { authBaseUrl } from '@loomdesk/ipc/areas/auth'
 
 /** Where the account service inside the application "is": no network knows this name, only the `fetch` of `openAccount`. */
@@ -28,10 +29,10 @@ export function resolveAuthUrl(configured: string | undefined, key: string, fall
   if (!configured?.trim()) return fallback
   const url = trimAddress(configured)
   const protocol = URL.parse(url)?.protocol
-  if (!protocol) throw new Error(`${key} no es una URL válida: ${configured}`)
-  if (protocol !== 'http:' && protocol !== 'https:') {
-    throw new Error(`${key} debe ser una URL http(s): ${configured}`)
-  }
+  const refuse = (fault: string) =>
+    localizedError(`${key} ${fault}: ${configured}`, 'accountFailure.address', { key, address: configured })
+  if (!protocol) throw refuse('no es una URL válida')
+  if (protocol !== 'http:' && protocol !== 'https:') throw refuse('debe ser una URL http(s)')
   return url
 }
 

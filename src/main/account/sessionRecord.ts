@@ -1,6 +1,7 @@
 import { isRecord, parseJson } from '@loomdesk/engine-shared'
 import { COUNTRY_CODES } from '@loomdesk/ipc/constants/auth'
 import type { AccountUser, AuthSessionStatus } from '@loomdesk/ipc/areas/auth'
+import { unreadableAnswer } from './callAccountsService.ts'
 
 export const AUTH_SESSION_SECRET_ID = 'auth.session'
 
@@ -46,12 +47,12 @@ export function parseStoredSession(text: string, nowIso: string): StoredSignIn {
 /** Reads the service's answer to "/get-session". Null: the service does not know the session any more. */
 export function parseSessionEnvelope(raw: unknown, token: string, nowIso: string): StoredSignIn | null {
   if (raw === null || raw === undefined) return null
-  if (!isRecord(raw)) throw new Error('el servicio de cuentas devolvió una sesión ilegible')
+  if (!isRecord(raw)) throw unreadableAnswer('el servicio de cuentas devolvió una sesión ilegible')
   const { session, user } = raw
   if (session === null || session === undefined) return null
-  if (!isRecord(session)) throw new Error('el servicio de cuentas devolvió una sesión ilegible')
+  if (!isRecord(session)) throw unreadableAnswer('el servicio de cuentas devolvió una sesión ilegible')
   if (typeof session.expiresAt !== 'string') {
-    throw new Error('el servicio de cuentas no devolvió la caducidad de la sesión')
+    throw unreadableAnswer('el servicio de cuentas no devolvió la caducidad de la sesión')
   }
   return {
     token,
@@ -62,7 +63,7 @@ export function parseSessionEnvelope(raw: unknown, token: string, nowIso: string
 }
 
 export function parseAuthUser(raw: unknown, lastLoginAt: string | null): AccountUser {
-  if (!isRecord(raw)) throw new Error('el servicio de cuentas no devolvió un usuario')
+  if (!isRecord(raw)) throw unreadableAnswer('el servicio de cuentas no devolvió un usuario')
   const { id, email, createdAt, emailVerified, name, lastName, country } = raw
   if (
     typeof id !== 'string' ||
@@ -70,7 +71,7 @@ export function parseAuthUser(raw: unknown, lastLoginAt: string | null): Account
     typeof createdAt !== 'string' ||
     typeof emailVerified !== 'boolean'
   ) {
-    throw new Error('el usuario devuelto por el servicio de cuentas está incompleto')
+    throw unreadableAnswer('el usuario devuelto por el servicio de cuentas está incompleto')
   }
   return {
     id,

@@ -45,13 +45,13 @@ test.each([
   ['reads the project', 'read_files', { files: ['a.ts'] }, {}, 'allowed', ''],
   ['runs what no rule forbids', 'run_commands', { commands: ['npm test'] }, {}, 'allowed', ''],
   ['uses a listed tool of a server', 'mcp__files__read', {}, { tools: ['mcp__files__read'] }, 'allowed', ''],
-  ['runs a forbidden command', 'run_commands', { commands: ['git push'] }, { tools: [] }, 'denylist_rule', 'prohíbe'],
-  ['handles secrets', 'secrets_run', {}, { tools: ['secrets_run'] }, 'secrets_unattended', 'secretos'],
-  ['uses another tool', 'editor', {}, { tools: ['read_files'] }, 'undeclared_tool', 'no está en la lista'],
-  ['ends plan mode', 'exit_plan_mode', {}, {}, 'person_required', 'una persona'],
+  ['runs a forbidden command', 'run_commands', { commands: ['git push'] }, { tools: [] }, 'denylist_rule', 'forbids'],
+  ['handles secrets', 'secrets_run', {}, { tools: ['secrets_run'] }, 'secrets_unattended', 'secrets'],
+  ['uses another tool', 'editor', {}, { tools: ['read_files'] }, 'undeclared_tool', 'not among the tools'],
+  ['ends plan mode', 'exit_plan_mode', {}, {}, 'person_required', 'yes'],
   ['reads elsewhere', 'read_files', { files: ['/etc/hosts'] }, {}, 'scope_outside', '/etc/hosts'],
-  ['writes who knows where', 'editor', {}, {}, 'scope_outside', 'qué ficheros'],
-  ['works on after its run', 'read_files', { files: ['a.ts'] }, null, 'no_ticket', 'Ninguna automatización'],
+  ['writes who knows where', 'editor', {}, {}, 'scope_outside', 'which files'],
+  ['works on after its run', 'read_files', { files: ['a.ts'] }, null, 'no_ticket', 'No automation'],
 ])('an automation that %s is answered at once', async (_what, toolName, input, ticket, reason, detail) => {
   const { approve, describe } = await openRun(ticket)
   expect(approve(describe(toolName, input))).toEqual({
@@ -65,7 +65,7 @@ test('a single step that a tool wants confirmed is refused, and each decision st
   const call = describe('editor', { path: 'a.ts' })
   expect(await gate.approve(call)).toEqual({ approved: true, approvedPaths: [] })
   // Were it the person's word, nothing would stop an agent that tries the same again and again.
-  const reason = expect.stringContaining('una persona')
+  const reason = expect.stringContaining('needs the user')
   expect(await gate.approve({ ...call, requireConfirmation: true })).toEqual({ approved: false, reason })
   await gate.audit.flush()
   const common = { actor: 'automation', toolName: 'editor', scope: 'automation:sched_1', category: 'write' }

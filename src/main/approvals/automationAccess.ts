@@ -1,4 +1,5 @@
 import type { PathScope } from '@loomdesk/engine-core'
+import { localizedText } from '@loomdesk/ipc'
 import { classifyShellCommands, type CommandRules } from './commandRules.ts'
 import type { ToolCallRequest } from './approvalService.ts'
 import type { StandInAnswer } from './openRequests.ts'
@@ -66,20 +67,44 @@ function decideAutomationToolAccess({ call, ticket, commandRules, buildScope }: 
   const { toolName, input, facts, requireConfirmation, review } = call
   const refuse = (reason: AutomationAccess['reason'], detail: string) => ({ approved: false, reason, detail })
 
-  if (!ticket) return refuse('no_ticket', 'Ninguna automatización trabaja ya en esta sesión.')
+  if (!ticket)
+    return refuse(
+      'no_ticket',
+      localizedText('No automation works in this session any more.', 'automationRefusal.ended'),
+    )
   if (classifyShellCommands(findPossibleCommands(facts, input), commandRules) === 'deny') {
-    return refuse('denylist_rule', 'Una regla de la persona prohíbe esta orden.')
+    return refuse('denylist_rule', localizedText('A rule of the user forbids this command.', 'automationRefusal.rule'))
   }
   if (SECRET_TOOLS.has(toolName)) {
-    return refuse('secrets_unattended', `"${toolName}" no se usa sin nadie delante: trata con secretos.`)
+    return refuse(
+      'secrets_unattended',
+      localizedText(
+        `"${toolName}" deals with secrets, so it is not used while nobody is there.`,
+        'automationRefusal.secrets',
+        { tool: toolName },
+      ),
+    )
   }
   if (ticket.tools && !ticket.tools.includes(toolName)) {
-    return refuse('undeclared_tool', `"${toolName}" no está en la lista de herramientas de la automatización.`)
+    return refuse(
+      'undeclared_tool',
+      localizedText(`"${toolName}" is not among the tools of the automation.`, 'automationRefusal.tool', {
+        tool: toolName,
+      }),
+    )
   }
   if (facts.asks === 'always' || requireConfirmation || review !== undefined) {
-    return refuse('person_required', `"${toolName}" necesita el sí de una persona, y no hay nadie delante.`)
+    return refuse(
+      'person_required',
+      localizedText(`"${toolName}" needs the user's yes, and nobody is there.`, 'automationRefusal.person', {
+        tool: toolName,
+      }),
+    )
   }
-  const { verdict, explanation = 'No se sabe qué ficheros tocaría.' } = classifyToolPaths(facts, buildScope())
+  const {
+    verdict,
+    explanation = localizedText('Nobody knows which files it would touch.', 'automationRefusal.files'),
+  } = classifyToolPaths(facts, buildScope())
   if (verdict === 'ask' || verdict === 'deny') return refuse('scope_outside', explanation)
   return { approved: true, reason: 'allowed', detail: '' }
 }

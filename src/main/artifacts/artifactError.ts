@@ -23,5 +23,5 @@ export function ioFailure(operation: 'leer' | 'crear', what: string, path: strin
 
 /** For what only agents can ask for. */
 export function refusal(message: string): DocumentServiceError {
-  return new DocumentServiceError('invalid_operation', message)
+  return failure('invalid_operation', message, ['request'])
 }

@@ -2,8 +2,9 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { EmbeddedView } from '@loomdesk/desktop-shell'
 import { formatError, withTimeout } from '@loomdesk/engine-shared'
+import { localizedError, localizedText } from '@loomdesk/ipc'
 import type { PageDialog, PageSize } from '@loomdesk/ipc/areas/browser'
-import { describeNetworkError, isNetworkDisconnectError } from './networkErrors.ts'
+import { isNetworkDisconnectError, loadFailure } from './networkErrors.ts'
 import { OWN_WORLD, PageFrames, type PageNode } from './pageFrames.ts'
 import {
   chooseOption,
@@ -124,7 +125,10 @@ export class BrowserController {
     const { currentIndex, entries } = await this.#readHistory()
     const { protocol, username, password, origin } = new URL(entries[currentIndex]?.url ?? '')
     if (protocol !== 'https:' || username || password) {
-      throw new Error('La caja fuerte requiere una página HTTPS sin credenciales en la URL')
+      throw localizedError(
+        'La caja fuerte requiere una página HTTPS sin credenciales en la URL',
+        'browserFailure.insecure',
+      )
     }
     return origin
   }
@@ -240,7 +244,8 @@ export class BrowserController {
 
   /** Lets the person point at something in the page. */
   async pickElement(timeoutMs = PICK_TIMEOUT_MS): Promise<{ ref: string; description: string } | null> {
-    if (this.#pick) throw new Error('Ya hay una selección de elemento en marcha en esta pestaña')
+    if (this.#pick)
+      throw localizedError('Ya hay una selección de elemento en marcha en esta pestaña', 'browserFailure.picking')
     const { promise, resolve } = Promise.withResolvers<PageNode | undefined>()
     this.#pick = resolve
     const timer = setTimeout(() => resolve(undefined), timeoutMs)
@@ -275,9 +280,12 @@ export class BrowserController {
       const { data } = await withTimeout(
         this.view.send<{ data?: string }>('Page.captureScreenshot', { format: 'png' }),
         BROWSER_SCREENSHOT_TIMEOUT_MS,
-        'El navegador no pudo pintar la captura en 30 segundos. Abre su pestaña en el panel y vuelve a intentarlo.',
+        localizedText(
+          'El navegador no pudo pintar la captura en 30 segundos. Abre su pestaña en el panel y vuelve a intentarlo.',
+          'browserFailure.noPicture',
+        ),
       )
-      if (!data) throw new Error('No se pudo capturar la foto de la página')
+      if (!data) throw localizedError('No se pudo capturar la foto de la página', 'browserFailure.noPicture')
       this.protection.requireUnprotected('Captura bloqueada en pestaña protegida')
       // Another tab of the session may have entered the password that this page shows.
       if (this.protection.watch.isNeeded) this.protection.requireHidden((await this.frames.read()).yaml)
@@ -422,7 +430,7 @@ export class BrowserController {
       if (this.#refusal !== undefined) throw new Error(this.#refusal)
       // The browser has a file for the person now, and the page stays.
       if (answer.isDownload) return
-      if (answer.errorText) throw new Error(`La página no pudo cargarse: ${describeNetworkError(answer.errorText)}`)
+      if (answer.errorText) throw loadFailure(answer.errorText)
       // None for another place in the same page.
       if (answer.loaderId !== undefined) await this.#waitForDocument(answer.loaderId)
       // It may have led on to where no agent goes.
@@ -432,7 +440,10 @@ export class BrowserController {
       await withTimeout(
         Promise.race([load(), stopped.promise, this.#awake.promise]),
         BROWSER_NAVIGATION_TIMEOUT_MS,
-        `Tiempo de espera agotado al conectar (${BROWSER_NAVIGATION_TIMEOUT_MS / 1000}s): comprueba la conexión de red.`,
+        localizedText(
+          `Tiempo de espera agotado al conectar (${BROWSER_NAVIGATION_TIMEOUT_MS / 1000}s): comprueba la conexión de red.`,
+          'browserFailure.timeout',
+        ),
       )
     } catch (error) {
       // What waits for the person loads on once they have answered.
@@ -611,7 +622,7 @@ export class BrowserController {
     if (verdict?.allowed === false) {
       const refusal = `Navegación bloqueada por seguridad: ${verdict.reason}`
       note(this.#console, `[error] ${refusal}`)
-      if (frameId === this.view.targetId) this.#refusal = refusal
+      if (frameId === this.view.targetId) this.#refusal = localizedText(refusal, 'browserFailure.blocked')
     }
     const answer = isOpen
       ? this.view.send('Fetch.continueRequest', { requestId }, sessionId)
@@ -632,7 +643,9 @@ export class BrowserController {
     this.#signIns.refuseAll()
     const refusal = `${origin} asks for a name and a password, which only the person can enter. Ask them to open the page in the browser beside the conversation.`
     note(this.#console, `[error] ${refusal}`)
-    if (resourceType === 'Document' && frameId === this.view.targetId) this.#refusal = refusal
+    if (resourceType === 'Document' && frameId === this.view.targetId) {
+      this.#refusal = localizedText(refusal, 'browserFailure.signIn', { origin })
+    }
   }
 
   #refuseSignIns(): void {

@@ -4,6 +4,7 @@ import {
   sanitizeVerificationUrl,
   type ToolExecutors,
 } from '@loomdesk/engine-core'
+import { localizedError } from '@loomdesk/ipc'
 import type { BrowserManager } from './browserManager.ts'
 import { ensureGitignored, saveScreenshot } from './screenshotStore.ts'
 import { resolveBrowserOwner } from './sessionBrowser.ts'
@@ -22,7 +23,9 @@ export function createBrowserExecutors({ manager, resolveWorkspaceRoot, recordEv
     async browserNavigate(url, context) {
       const { sessionId, signal } = context
       const verdict = validateUrlSsrf(url)
-      if (!verdict.allowed) throw new Error(`Navegación bloqueada por seguridad: ${verdict.reason}`)
+      if (!verdict.allowed) {
+        throw localizedError(`Navegación bloqueada por seguridad: ${verdict.reason}`, 'browserFailure.blocked')
+      }
       await manager.navigate(sessionId, url, signal)
       const step = { action: 'navigate', url: sanitizeVerificationUrl(url), at: now() }
       await recordEvidence('browser_navigate', context, 'steps.json', step)

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { EmbeddedViews } from '@loomdesk/desktop-shell'
 import { isRecord } from '@loomdesk/engine-shared'
-import type { EventEnvelope } from '@loomdesk/ipc'
+import { type EventEnvelope, localizedText } from '@loomdesk/ipc'
 import type { BrowserTabs, PageSize } from '@loomdesk/ipc/areas/browser'
 import type { PreviewBrowserProfile } from '@loomdesk/ipc/areas/preview'
 import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
@@ -45,8 +45,11 @@ interface PreviewPlace {
 
 type EntryIn<Enter> = Enter extends (controller: BrowserController, ...entry: infer Entry) => unknown ? Entry : never
 
-const NO_TAB = 'No hay ninguna pestaña abierta todavía: navega primero con browser_navigate.'
-const CRASHED = 'The page has crashed. Open it again with browser_navigate.'
+const NO_TAB = localizedText(
+  'No hay ninguna pestaña abierta todavía: navega primero con browser_navigate.',
+  'browserFailure.noTab',
+)
+const CRASHED = localizedText('The page has crashed. Open it again with browser_navigate.', 'browserFailure.crashed')
 
 const OWN_PREFIX = 'persist:browser-'
 const EPHEMERAL_PREFIX = 'loom-preview-'

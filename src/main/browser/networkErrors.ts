@@ -1,13 +1,14 @@
 import { formatError } from '@loomdesk/engine-shared'
+import { localizedError, localizedText } from '@loomdesk/ipc'
 
 /** By the browser's name for it, how a load has failed. */
 const reasons: Record<string, string> = {
-  ERR_INTERNET_DISCONNECTED: 'Sin conexión a internet',
-  ERR_NAME_NOT_RESOLVED: 'No se pudo resolver la dirección del servidor',
-  ERR_CONNECTION_TIMED_OUT: 'Tiempo de espera de conexión agotado',
-  ERR_CONNECTION_REFUSED: 'Conexión rechazada por el servidor',
-  ERR_CONNECTION_RESET: 'La conexión se interrumpió',
-  ERR_ADDRESS_UNREACHABLE: 'Dirección de red no alcanzable',
+  ERR_INTERNET_DISCONNECTED: localizedText('Sin conexión a internet', 'browserFailure.offline'),
+  ERR_NAME_NOT_RESOLVED: localizedText('No se pudo resolver la dirección del servidor', 'browserFailure.noSite'),
+  ERR_CONNECTION_TIMED_OUT: localizedText('Tiempo de espera de conexión agotado', 'browserFailure.timeout'),
+  ERR_CONNECTION_REFUSED: localizedText('Conexión rechazada por el servidor', 'browserFailure.refused'),
+  ERR_CONNECTION_RESET: localizedText('La conexión se interrumpió', 'browserFailure.reset'),
+  ERR_ADDRESS_UNREACHABLE: localizedText('Dirección de red no alcanzable', 'browserFailure.unreachable'),
 }
 
 const disconnections = [
@@ -24,10 +25,12 @@ const disconnections = [
 ]
 
 /** Takes the browser's error, such as "net::ERR_NAME_NOT_RESOLVED". */
-export function describeNetworkError(error: string): string {
+export function loadFailure(error: string): Error {
   const name = error.replace(/^net::/, '')
   const reason = reasons[name]
-  return reason ? `${reason} (${name})` : name
+  return reason === undefined
+    ? localizedError(`La página no pudo cargarse: ${name}`, 'browserFailure.notLoaded', { reason: name })
+    : new Error(`La página no pudo cargarse: ${reason} (${name})`)
 }
 
 /** Whether it may work some seconds later. */

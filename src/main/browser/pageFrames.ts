@@ -1,4 +1,5 @@
 import type { EmbeddedView } from '@loomdesk/desktop-shell'
+import { localizedError } from '@loomdesk/ipc'
 import { labelOf, parseAxTree, type AxNode, type ElementLabel, type OutlinedFrame } from './accessibilityOutline.ts'
 import { findFocusedFrame, isReachedBy, nameElement } from './pageScripts.ts'
 
@@ -116,8 +117,9 @@ export class PageFrames {
 
   requireNode(ref: string): PageNode {
     const node = this.findNode(ref)
-    if (!node) throw new Error(`Ref "${ref}" stale o inválida, vuelve a leer la página con browser_read_page`)
-    return node
+    if (node) return node
+    const message = `Ref "${ref}" stale o inválida, vuelve a leer la página con browser_read_page`
+    throw localizedError(message, 'browserFailure.stale')
   }
 
   /** Finds the frame in which a node lies, and what people call it. */
@@ -230,7 +232,7 @@ export class PageFrames {
       .send<{ model?: { content: number[] } }>('DOM.getBoxModel', { backendNodeId }, sessionId)
       .catch(() => ({ model: undefined }))
     if (!model || model.content.length < 8) {
-      throw new Error(`No se pudo obtener el cuadro de coordenadas para ref "${ref}"`)
+      throw localizedError(`No se pudo obtener el cuadro de coordenadas para ref "${ref}"`, 'browserFailure.hidden')
     }
     return model.content
   }

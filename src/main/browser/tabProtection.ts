@@ -1,3 +1,4 @@
+import { localizedError } from '@loomdesk/ipc'
 import type { PasswordWatch } from './passwordWatch.ts'
 
 /**
@@ -51,7 +52,7 @@ export class TabProtection {
     message = 'Esta pestaña contiene una sesión protegida: capturas, consola y red deshabilitadas hasta cerrarla',
   ): void {
     this.requireNoEntry()
-    if (this.isProtected) throw new Error(message)
+    if (this.isProtected) throw localizedError(message, 'browserFailure.protected')
   }
 
   /** For a picture of a page with this text. */

@@ -105,7 +105,10 @@ export class DocumentService {
 
   async #resolveProjectPath(projectId: string): Promise<string> {
     const answer = await this.#needs.readProject(projectId)
-    if (!answer.ok) throw new Error(`No se pudo resolver el proyecto "${projectId}": ${answer.error}`)
+    if (!answer.ok) {
+      const message = `No se pudo resolver el proyecto "${projectId}": ${answer.error}`
+      throw localizedError(message, `project.error.${answer.error}`)
+    }
     const { repoPath } = answer.project
     if (repoPath) return repoPath
     const message = `El proyecto "${projectId}" no tiene carpeta raíz`

@@ -6,6 +6,7 @@ import {
   type ToolTarget,
   withoutNulls,
 } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import { documentRules } from '@loomdesk/ipc/areas/documents'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
@@ -82,11 +83,13 @@ export function createDocumentTools(needs: DocumentToolNeeds, sessionId: string)
       if (projectId !== undefined && (scope ?? 'project') === 'project') {
         return service.openRoot(service.resolveLinkedRoot(projectId, linkedFolderId))
       }
-      throw new Error('Las carpetas vinculadas requieren el alcance del proyecto de esta sesión')
+      const message = 'Las carpetas vinculadas requieren el alcance del proyecto de esta sesión'
+      throw localizedError(message, 'documentFailures.linkedScope')
     }
     if (scope === 'session') return service.openRoot(service.locateOwn({ projectPath, projectId }, sessionId))
     if (projectId === undefined && scope === 'project') {
-      throw new Error('Esta sesión no está vinculada a ningún proyecto; usa scope="folder" o scope="session".')
+      const message = 'Esta sesión no está vinculada a ningún proyecto; usa scope="folder" o scope="session".'
+      throw localizedError(message, 'project.notAttached')
     }
     if (projectId === undefined || scope === 'folder') return service.openRoot(service.locateOwn({ projectPath }))
     const ownPath = needs.findProjectPath(projectId) ?? projectPath
@@ -183,8 +186,11 @@ export function createDocumentTools(needs: DocumentToolNeeds, sessionId: string)
       touches: writing,
       async run(input, library) {
         const { binary, mime, truncated, content, digest, path: name } = await library.read(input.path)
-        if (binary || !mime.startsWith('text/')) throw invalidOperation(`No se puede formatear un binario: "${name}"`)
-        if (truncated) throw invalidOperation(`El documento "${name}" supera el límite de edición`)
+        if (binary || !mime.startsWith('text/')) {
+          const message = `No se puede formatear un binario: "${name}"`
+          throw invalidOperation(message, 'documentFailures.notText', { path: name })
+        }
+        if (truncated) throw invalidOperation(`El documento "${name}" supera el límite de edición`, 'files.tooLarge')
         const { formatLoomDoc } = await import('../../shared/loomDoc.ts')
         const formatted = formatLoomDoc(content)
         if (formatted === content) return { changed: false, path: name, digest }
@@ -216,7 +222,7 @@ export function createDocumentTools(needs: DocumentToolNeeds, sessionId: string)
         const { content, ...file } = await library.readBinary(document)
         if (file.bytes > maxBytes) {
           const message = `El binario "${file.path}" ocupa ${file.bytes} bytes y supera el límite solicitado de ${maxBytes}`
-          throw invalidOperation(message)
+          throw invalidOperation(message, 'documentFailures.overLimit', { path: file.path })
         }
         return { ...file, encoding: 'base64', content: content.toString('base64') }
       },
@@ -297,7 +303,10 @@ export function createDocumentTools(needs: DocumentToolNeeds, sessionId: string)
           return written
         }
         if (linkedFolderId !== undefined) {
-          throw new Error('Los archivos temporales solo se guardan en los documentos propios')
+          throw localizedError(
+            'Los archivos temporales solo se guardan en los documentos propios',
+            'documentFailures.temporary',
+          )
         }
         if (expected !== undefined) throw new Error('Temporary creation requires a new file')
         return openLibrary({ scope: 'session', linkedFolderId: undefined }).writeTemporary(

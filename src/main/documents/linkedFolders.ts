@@ -55,7 +55,10 @@ export class ProjectLinkedFolders {
     const path = resolveRealPath(folder.path)
     const identity = identify(path)
     if (identity === undefined) {
-      throw Object.assign(new Error(`"${folder.path}" no es una carpeta`), { code: 'ENOTDIR' })
+      const refusal = localizedError(`"${folder.path}" no es una carpeta`, 'documentFailures.noFolder', {
+        root: folder.path,
+      })
+      throw Object.assign(refusal, { code: 'ENOTDIR' })
     }
     if (isPathInside(resolveRealPath(ownDocuments), path)) throw linkedFolderError('linked_folder_owned')
     const added: StoredFolder = { id: randomUUID(), path, readOnly: folder.readOnly, identity }

@@ -130,14 +130,19 @@ export class OpenLibrary {
   /** Replaces ranges of a text. All offsets refer to it as it is now, and one that is wrong keeps all from being written. */
   async patch(path: string, patches: readonly DocumentPatch[], expected: Expected = {}): Promise<WrittenDocument> {
     const { content, binary, truncated, encoding, digest } = await this.read(path)
-    if (binary) throw invalidOperation(`No se puede aplicar un parche a un binario: "${path}"`)
-    if (truncated) throw invalidOperation(`El documento "${path}" supera el límite de edición`)
+    if (binary) {
+      const message = `No se puede aplicar un parche a un binario: "${path}"`
+      throw invalidOperation(message, 'documentFailures.notText', { path })
+    }
+    if (truncated) throw invalidOperation(`El documento "${path}" supera el límite de edición`, 'files.tooLarge')
     let text = content
     // From the end on, so that each one finds its place, and none what another one has written.
     let limit = content.length
     for (const { start, end, text: added } of patches.toSorted((a, b) => b.start - a.start || b.end - a.end)) {
       const isInside = Number.isInteger(start) && Number.isInteger(end) && start >= 0 && start <= end
-      if (!isInside || end > limit) throw invalidOperation(`Parche fuera de rango en "${path}"`)
+      if (!isInside || end > limit) {
+        throw invalidOperation(`Parche fuera de rango en "${path}"`, 'documentFailures.patch', { path })
+      }
       text = text.slice(0, start) + added + text.slice(end)
       limit = start
     }
@@ -223,7 +228,12 @@ export class OpenLibrary {
 
   /** Keeps a file for a day, in a folder of its own. */
   async writeTemporary(name: string, bytes: Uint8Array): Promise<WrittenDocument> {
-    if (this.root.link) throw new Error('Los archivos temporales solo se guardan en los documentos propios')
+    if (this.root.link) {
+      throw localizedError(
+        'Los archivos temporales solo se guardan en los documentos propios',
+        'documentFailures.temporary',
+      )
+    }
     requireOwner(this.root)
     mkdirSync(this.root.path, { recursive: true })
     return this.writeBinary(newTemporaryFile(this.root.path, name, this.#needs), bytes)

@@ -31,9 +31,9 @@ export async function searchDocuments(
   { limit = 50, mayRead, signal }: Options,
 ): Promise<SearchHit[]> {
   const needle = query.trim().toLocaleLowerCase()
-  if (needle === '') throw invalidOperation('La búsqueda documental necesita texto')
+  if (needle === '') throw invalidOperation('La búsqueda documental necesita texto', 'documentFailures.search')
   if (!Number.isInteger(limit) || limit < 1 || limit > MAX_LIMIT) {
-    throw invalidOperation('Límite de búsqueda inválido')
+    throw invalidOperation('Límite de búsqueda inválido', 'documentFailures.search')
   }
   const hits: SearchHit[] = []
   for (const { path } of flattenDocuments(await library.list('', mayRead)).filter(({ mime }) => isTextMime(mime))) {

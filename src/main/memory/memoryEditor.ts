@@ -90,7 +90,7 @@ export class MemoryEditor {
   async deleteMemoryFile(projectPath: string, fileName: string): Promise<boolean> {
     const { directory, path } = this.#locate(projectPath, fileName)
     if (path === resolveMemoryEntrypoint(directory)) {
-      throw new Error('El índice no se borra: vacíalo si quieres empezar de cero.')
+      throw localizedError('El índice no se borra: vacíalo si quieres empezar de cero.', 'memoryRefusal.index')
     }
     const isThere = existsSync(path)
     await rm(path, { force: true })

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
+import { localizedText } from '@loomdesk/ipc'
 import { MemoryPathError } from './memoryPaths.ts'
 import { readMemoryText } from './readMemoryText.ts'
 
@@ -32,7 +33,7 @@ export async function ensureMemoryDir(memoryDir: string): Promise<string> {
   } catch (error) {
     const code = error instanceof Error && 'code' in error ? ` (${String(error.code)})` : ''
     const message = `No se pudo crear el directorio de memoria "${memoryDir}"${code}. Revisa los permisos o desactiva la memoria.`
-    throw new MemoryPathError(message, { cause: error })
+    throw new MemoryPathError(localizedText(message, 'memoryRefusal.noFolder', { path: memoryDir }), { cause: error })
   }
   return memoryDir
 }

@@ -4,6 +4,7 @@ import { basename, isAbsolute, join, normalize, resolve, sep } from 'node:path'
 import { resolveRealPath } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { temporaryPath } from '@loomdesk/engine-shared/storage'
+import { localizedText } from '@loomdesk/ipc'
 import { findCanonicalGitRoot, findFormerGitRoot } from './gitRoot.ts'
 
 const MEMORY_DIRECTORY_NAME = 'memory'
@@ -92,10 +93,12 @@ function validateMemoryDirectory(raw: string, source: string, { around, within }
 /** Fails for a path outside of the memory, also where a link leads there. The file need not exist. */
 export function assertSafeMemoryPath(path: string, memoryDir: string): string {
   if (!isPathInside(resolve(memoryDir), resolve(path))) {
-    throw new MemoryPathError(`La ruta "${path}" caería fuera del directorio de memoria.`)
+    const message = `La ruta "${path}" caería fuera del directorio de memoria.`
+    throw new MemoryPathError(localizedText(message, 'memoryRefusal.outside', { path }))
   }
   if (!isPathInside(resolveRealPath(memoryDir), resolveRealPath(path))) {
-    throw new MemoryPathError(`La ruta de memoria "${path}" intenta salir mediante un enlace simbólico.`)
+    const message = `La ruta de memoria "${path}" intenta salir mediante un enlace simbólico.`
+    throw new MemoryPathError(localizedText(message, 'memoryRefusal.outside', { path }))
   }
   return path
 }

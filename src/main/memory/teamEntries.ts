@@ -1,3 +1,5 @@
+import { localizedText } from '@loomdesk/ipc'
+
 /** What somebody's word in a team can be. The names stand in the files. */
 export const TEAM_ENTRY_KINDS = ['decision', 'compromiso', 'preferencia', 'duda'] as const
 type TeamEntryKind = (typeof TEAM_ENTRY_KINDS)[number]
@@ -42,7 +44,10 @@ const STRUCTURE_RE = /^([ \t]*\\*)(?=### |_Superada el |_Corregida por )/gm
 export function assertValidEntry({ subject, body, date, kind }: TeamEntry): void {
   if (subject.trim() === '') {
     throw new TeamEntryError(
-      'Una entrada de equipo necesita saber de quién es la postura. Si no se sabe, se guarda como lectura del agente.',
+      localizedText(
+        'Una entrada de equipo necesita saber de quién es la postura. Si no se sabe, se guarda como lectura del agente.',
+        'memoryRefusal.nobody',
+      ),
     )
   }
   if (body.trim() === '') throw new TeamEntryError('Una entrada de equipo sin texto no se guarda.')

@@ -1,3 +1,4 @@
+import { localizedError } from '@loomdesk/ipc'
 import type { ProjectPlan, ProjectResult } from '@loomdesk/ipc/areas/project'
 import type { SharedPlan } from '../plans/index.ts'
 import type { ServiceBase } from '../service/index.ts'
@@ -68,20 +69,22 @@ export class PlanReservations {
   async requireReservation({ projectId, planId }: SharedPlan): Promise<void> {
     const { service, resolveAccountId, now } = this.#needs
     const accountId = resolveAccountId()
-    if (accountId === undefined) throw new Error('No hay una cuenta autenticada para escribir la sesión.')
+    if (accountId === undefined) {
+      throw localizedError('No hay una cuenta autenticada para escribir la sesión.', 'project.error.session_invalid')
+    }
     const answer = await service.plans(projectId)
     if (!answer.ok) {
       // Work goes on without a network. What changes here joins what others have changed by then.
       if (answer.error === 'offline') return
-      throw new Error(`No se pudo comprobar la reserva: ${answer.error}`)
+      throw localizedError(`No se pudo comprobar la reserva: ${answer.error}`, `project.error.${answer.error}`)
     }
     const plan = answer.plans.find(({ id }) => id === planId)
-    if (!plan) throw new Error('La sesión compartida ya no existe en el proyecto.')
+    if (!plan) throw localizedError('La sesión compartida ya no existe en el proyecto.', 'project.error.not_found')
     const isReserved = Date.parse(plan.reservedUntil ?? '') > now()
     if (isReserved && plan.reservedBy === accountId) return
     // The computer may have slept for longer than the reservation holds.
     if (!isReserved && (await this.reserve({ projectId, planId })).ok) return
-    throw new Error('La sesión compartida está sin reserva para esta cuenta.')
+    throw localizedError('La sesión compartida está sin reserva para esta cuenta.', 'project.error.reserved')
   }
 
   /** Whoever takes the plan next finds what has been done here. `isWanted` says that somebody here has begun with it again. */

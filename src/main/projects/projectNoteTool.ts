@@ -1,5 +1,6 @@
 import type { LateToolFamily } from '@loomdesk/engine-core'
 import { createTool } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
@@ -35,7 +36,8 @@ export function describeNoteTool({ service, sessions, broadcast }: Needs, sessio
         })
         if (!answer.ok) {
           const reason = answer.error === 'not_deployed' ? NOT_DEPLOYED : answer.error
-          throw new Error(`No se pudo anexar "${title}" al documento del proyecto: ${reason}`)
+          const message = `No se pudo anexar "${title}" al documento del proyecto: ${reason}`
+          throw localizedError(message, `project.error.${answer.error}`)
         }
         broadcast({ kind: 'project-updated', payload: { projectId } })
         return `Anotado en el documento del proyecto: "${title}".`

@@ -1,5 +1,5 @@
 import { isRecord } from '@loomdesk/engine-shared'
-import type { ChannelRequest } from '@loomdesk/ipc'
+import { type ChannelRequest, localizedError } from '@loomdesk/ipc'
 import { ChecklistDetailSchema, ChecklistItemSchema, ChecklistSummarySchema } from '@loomdesk/ipc/areas/checklist'
 import {
   type Project,
@@ -170,7 +170,7 @@ function read<Name extends keyof Members>(name: Name, answer: ProjectResult<{ da
   const { schema, label } = members[name]
   const value = isRecord(answer.data) ? answer.data[name] : undefined
   const isWhole = schema instanceof z.ZodArray ? Array.isArray(value) : isRecord(value)
-  if (!isWhole) throw new Error(`el servicio de cuentas no devolvió ${label}`)
+  if (!isWhole) throw localizedError(`el servicio de cuentas no devolvió ${label}`, 'accountFailure.unreadable')
   return { ok: true, [name]: schema.parse(value) }
 }
 

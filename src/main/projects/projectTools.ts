@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { SessionToolFamily } from '@loomdesk/engine-core'
 import { createTool, type ToolDeclaration } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import { ANALYSIS_SECTIONS } from '@loomdesk/ipc/constants/project'
 import { PlanPhaseSchema, ProjectPhaseSchema, ProjectPlanSchema, type ProjectResult } from '@loomdesk/ipc/areas/project'
 import { z } from 'zod'
@@ -126,7 +127,7 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
         maxRetries: 0,
         async execute({ projectId, planId, ...changes }) {
           if (Object.values(changes).every((value) => value === undefined)) {
-            throw new Error('project_plan_update requiere al menos un cambio.')
+            throw localizedError('project_plan_update requiere al menos un cambio.', 'project.noChange')
           }
           const id = resolveProjectId(projectId)
           const change = mirror.followPlans(id, service.updatePlan({ ...changes, projectId: id, planId }))
@@ -220,5 +221,5 @@ export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): 
 
 function expect<Success>(answer: ProjectResult<Success>, failure: string): Success {
   if (answer.ok) return answer
-  throw new Error(`${failure}: ${answer.error}`)
+  throw localizedError(`${failure}: ${answer.error}`, `project.error.${answer.error}`)
 }

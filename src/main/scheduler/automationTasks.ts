@@ -1,4 +1,5 @@
 import { slugifyCronSpecName } from '@loomdesk/engine-core'
+import { localizedError } from '@loomdesk/ipc'
 import type { Automation, AutomationTask, WorkflowLink } from '@loomdesk/ipc/areas/scheduler'
 import type { WorkflowStore } from '../workflows/index.ts'
 
@@ -45,7 +46,7 @@ export class AutomationTasks {
       await workflows.deleteAutomationOwned(id, version, ownerId).catch((cause: unknown) => {
         const place = `las tareas "${id}" v${version} que ya se habían publicado`
         const message = `No se pudo guardar la automatización "${name}" y tampoco retirar ${place}. Hay que retirarlas a mano.`
-        throw new Error(message, { cause })
+        throw localizedError(message, 'automationFailures.tasks-left', { name, id }, cause)
       })
       throw error
     }

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import type { ScheduleBook, ToolArtifact, ToolArtifactStore } from '@loomdesk/engine-core'
-import type { ChannelAnswer, ChannelRequest } from '@loomdesk/ipc'
+import { type ChannelAnswer, type ChannelRequest, localizedError } from '@loomdesk/ipc'
 import type { AutomationDeliverable } from '@loomdesk/ipc/areas/scheduler'
 import { isTextMime } from '../../shared/documents/documentMime.ts'
 import { nameArtifact } from '../deliverables/index.ts'
@@ -51,15 +51,17 @@ export class RunFiles {
     const { artifactStore, getService } = this.#needs
     const run = getService().getRun(runId)
     if (!run || run.specId !== getService().getScheduleSpec(scheduleId)?.specId) {
-      throw new Error(`No existe la ejecución ${runId} en la automatización ${scheduleId}`)
+      const message = `No existe la ejecución ${runId} en la automatización ${scheduleId}`
+      throw localizedError(message, 'automationFailures.run-gone')
     }
     return run.sessionId === undefined ? [] : artifactStore.list(run.sessionId)
   }
 
   async #find({ artifactId, ...run }: FileId): Promise<ToolArtifact> {
     const artifact = (await this.#list(run)).find((one) => one.artifactId === artifactId)
-    if (!artifact) throw new Error(`El fichero ${artifactId} no pertenece a la ejecución ${run.runId}`)
-    return artifact
+    if (artifact) return artifact
+    const message = `El fichero ${artifactId} no pertenece a la ejecución ${run.runId}`
+    throw localizedError(message, 'automationFailures.file-gone')
   }
 }
 

@@ -1,4 +1,5 @@
 import type { CoreSessionEvent, RunFinishReason, SessionUsageEvent, TurnFailure } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import type { LiveTurn, TurnEnd } from '@loomdesk/ipc/areas/session'
 import { beginLiveTurn, followTurn } from '../../shared/liveTurn.ts'
 
@@ -95,7 +96,8 @@ export class RunningTurns {
     this.#turnWaiters.set(sessionId, waiters.add(resolve))
     const timer = setTimeout(() => {
       waiters.delete(resolve)
-      reject(new Error(`La sesión ${sessionId} sigue trabajando tras ${timeoutMs} ms.`))
+      const message = `La sesión ${sessionId} sigue trabajando tras ${timeoutMs} ms.`
+      reject(localizedError(message, 'sessionRefusal.stillWorking'))
     }, timeoutMs)
     await promise.finally(() => clearTimeout(timer))
   }

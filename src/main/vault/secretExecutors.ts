@@ -12,6 +12,7 @@ import {
   formatError,
   maskWholeSecrets,
 } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import { describeSecret, generateSecret } from '../../shared/secrets/passwordGenerator.ts'
 import type { BrowserManager } from '../browser/index.ts'
 import type { World } from '../service/index.ts'
@@ -202,6 +203,9 @@ function nameVariable(name: string): string {
     .replaceAll(/[^A-Za-z\d]+/g, '_')
     .replaceAll(/^_|_$/g, '')
     .toUpperCase()
-  if (variable === '') throw new Error(`El secreto "${name}" no da un nombre de variable válido: indica "env".`)
+  if (variable === '') {
+    const message = `El secreto "${name}" no da un nombre de variable válido: indica "env".`
+    throw localizedError(message, 'vault.errors.noVariable', { name })
+  }
   return /^\d/.test(variable) ? `_${variable}` : variable
 }

@@ -40,7 +40,7 @@ export async function pushBranch(
   }
   const push = ['push', remote, branch, '--set-upstream']
   if (approvals.isCommandForbidden(`git ${push.join(' ')}`)) {
-    log.warn({ worktreePath, remote }, 'publishTaskCommit: git push está prohibido, el commit se queda aquí')
+    log.warn({ worktreePath, remote }, 'publishTaskCommit: git push is forbidden, the commit stays here')
     return undefined
   }
   const commit = await gitService.headSha(worktreePath)

@@ -13,7 +13,7 @@ const sources = import.meta.glob<string>(
 
 test('the page has each text that the main process names by a key, in every language', () => {
   // The key stands behind the readable text, as an argument of its own.
-  const call = /\blocalized(?:Error|Text)\([^;]*?\s'(\w+(?:\.\w+)+)'[,)\s]/g
+  const call = /\b(?:localized(?:Error|Text)|invalidOperation)\([^;]*?\s'(\w+(?:\.\w+)+)'[,)\s]/g
   const keys = Object.values(sources).flatMap((source) => [...source.matchAll(call)].map(([, key = '']) => key))
   expect(keys).toContain('config.managed')
   const missing = languages.flatMap((lng) => keys.filter((key) => !i18n.exists(key, { lng })))

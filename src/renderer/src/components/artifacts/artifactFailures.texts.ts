@@ -1,5 +1,6 @@
 const en = {
   artifactFailures: {
+    request: 'What the agent asked for does not fit together. Nothing has changed.',
     package: '“{{name}}” can’t be used: {{reason}}',
     notRead: '“{{path}}” can’t be read: {{reason}}',
     notCreated: '“{{path}}” can’t be created: {{reason}}',
@@ -36,6 +37,7 @@ const en = {
 
 const es: typeof en = {
   artifactFailures: {
+    request: 'Lo que pidió el agente no encaja. No ha cambiado nada.',
     package: '«{{name}}» no se puede usar: {{reason}}',
     notRead: 'No se puede leer «{{path}}»: {{reason}}',
     notCreated: 'No se puede crear «{{path}}»: {{reason}}',

@@ -31,6 +31,9 @@ const en = {
     open: 'It only runs while LoomDesk is open.',
   },
   automationFailures: {
+    'run-gone': 'This run is no longer there.',
+    'file-gone': 'This run has no such file.',
+    'tasks-left': 'The automation “{{name}}” was not saved, and its tasks could not be removed again: {{id}}',
     'nothing-to-do': 'Say what the automation is to do.',
     'no-webhooks': 'Automations cannot be started from outside yet.',
     'invalid-timezone': 'There is no such time zone.',
@@ -79,6 +82,9 @@ const es: AutomationToolTexts = {
     open: 'Solo se ejecuta mientras LoomDesk está abierto.',
   },
   automationFailures: {
+    'run-gone': 'Esta ejecución ya no está.',
+    'file-gone': 'Esta ejecución no tiene ese archivo.',
+    'tasks-left': 'La automatización «{{name}}» no se ha guardado, y sus tareas no se han podido retirar: {{id}}',
     'nothing-to-do': 'Di qué tiene que hacer la automatización.',
     'no-webhooks': 'Las automatizaciones todavía no se pueden iniciar desde fuera.',
     'invalid-timezone': 'No existe esa zona horaria.',

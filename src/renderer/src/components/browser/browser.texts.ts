@@ -1,4 +1,23 @@
 const en = {
+  browserFailure: {
+    blocked: 'Agents only open pages of the internet and of this computer.',
+    crashed: 'The page has crashed.',
+    hidden: 'The element is not to be seen on the page.',
+    insecure: 'Secrets are only entered on pages with “https”, whose address holds no name or password.',
+    noPicture: 'The page gave no picture. Open its tab and try again.',
+    noSite: 'The site was not found.',
+    noTab: 'No page is open yet.',
+    notLoaded: 'The page did not load ({{reason}}).',
+    offline: 'There is no connection to the internet.',
+    picking: 'You are already pointing at an element in this tab.',
+    protected: 'An agent has entered a secret in this tab, so agents get no pictures, console or network of it.',
+    refused: 'The site refused the connection.',
+    reset: 'The connection to the site broke off.',
+    signIn: '{{origin}} asks for a name and a password. Open the page in the browser, and enter them there.',
+    stale: 'The page has changed since the agent read it.',
+    timeout: 'The site did not answer in time.',
+    unreachable: 'The site can’t be reached from this network.',
+  },
   browser: {
     title: 'Browser',
     tabs: 'Browser tabs',
@@ -85,6 +104,26 @@ const en = {
 }
 
 const es: typeof en = {
+  browserFailure: {
+    blocked: 'Los agentes solo abren páginas de internet y de este equipo.',
+    crashed: 'La página se ha bloqueado y se ha cerrado.',
+    hidden: 'El elemento no se ve en la página.',
+    insecure: 'Los secretos solo se introducen en páginas con «https» cuya dirección no lleva nombre ni contraseña.',
+    noPicture: 'La página no ha dado ninguna imagen. Abre su pestaña y vuelve a intentarlo.',
+    noSite: 'No se ha encontrado el sitio.',
+    noTab: 'Todavía no hay ninguna página abierta.',
+    notLoaded: 'La página no se ha cargado ({{reason}}).',
+    offline: 'No hay conexión a internet.',
+    picking: 'Ya estás señalando un elemento en esta pestaña.',
+    protected:
+      'Un agente ha introducido un secreto en esta pestaña, así que los agentes no reciben imágenes, consola ni red de ella.',
+    refused: 'El sitio ha rechazado la conexión.',
+    reset: 'La conexión con el sitio se ha cortado.',
+    signIn: '{{origin}} pide un nombre y una contraseña. Abre la página en el navegador e introdúcelos allí.',
+    stale: 'La página ha cambiado desde que el agente la leyó.',
+    timeout: 'El sitio no ha respondido a tiempo.',
+    unreachable: 'No se llega al sitio desde esta red.',
+  },
   browser: {
     title: 'Navegador',
     tabs: 'Pestañas del navegador',

@@ -1,5 +1,11 @@
 const en = {
   documentFailures: {
+    linkedScope: 'Linked folders belong to the project of a conversation.',
+    notText: '“{{path}}” is not a text.',
+    overLimit: '“{{path}}” is larger than the agent wanted to read.',
+    patch: 'The change is meant for places that “{{path}}” does not have.',
+    search: 'A search needs a text, and gives at most 200 results.',
+    temporary: 'Linked folders take no files for a day.',
     not: {
       read: '“{{path}}” can’t be read: {{reason}}',
       written: '“{{path}}” can’t be saved: {{reason}}',
@@ -43,6 +49,12 @@ const en = {
 
 const es: typeof en = {
   documentFailures: {
+    linkedScope: 'Las carpetas vinculadas son del proyecto de una conversación.',
+    notText: '«{{path}}» no es un texto.',
+    overLimit: '«{{path}}» es más grande de lo que el agente quería leer.',
+    patch: 'El cambio es para lugares que «{{path}}» no tiene.',
+    search: 'Una búsqueda necesita un texto y da 200 resultados como máximo.',
+    temporary: 'Las carpetas vinculadas no admiten archivos para un día.',
     not: {
       read: 'No se puede leer «{{path}}»: {{reason}}',
       written: 'No se puede guardar «{{path}}»: {{reason}}',

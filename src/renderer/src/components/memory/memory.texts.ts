@@ -82,6 +82,11 @@ const en = {
     clearFailed: 'The notes are still there',
   },
   memoryRefusal: {
+    outside: '“{{path}}” lies outside this memory.',
+    noFolder: 'The folder of the memory can’t be created: {{path}}',
+    index: 'The list can’t be deleted. Empty it to start again.',
+    nobody: 'Say whose word this is.',
+    'invalid-store': 'What agents propose can’t be read. Another version of LoomDesk may have written it.',
     full: 'A project has at most {{count}} notes. Delete one that you no longer need.',
     long: 'A note has at most {{count}} characters.',
     secret: 'This looks like a secret. Agents send what they remember to models, so it is not saved.',
@@ -182,6 +187,11 @@ const es: typeof en = {
     clearFailed: 'Las notas siguen ahí',
   },
   memoryRefusal: {
+    outside: '«{{path}}» está fuera de esta memoria.',
+    noFolder: 'No se puede crear la carpeta de la memoria: {{path}}',
+    index: 'La lista no se borra. Vacíala para empezar de cero.',
+    nobody: 'Di de quién es esta postura.',
+    'invalid-store': 'No se puede leer lo que proponen los agentes. Quizá lo ha escrito otra versión de LoomDesk.',
     full: 'Un proyecto tiene como máximo {{count}} notas. Borra una que ya no necesites.',
     long: 'Una nota tiene como máximo {{count}} caracteres.',
     secret: 'Esto parece un secreto. Los agentes envían lo que recuerdan a modelos, así que no se guarda.',

@@ -4,6 +4,7 @@ import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { setConfigValue, tellFailure } from '../../store/index.ts'
+import { translateEngineText } from '../sessions/translateEngineText.ts'
 import { SettingRow } from '../ui/SettingRow.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, InlineError, SegmentedControl } from '../ui/index.ts'
@@ -40,7 +41,7 @@ export function FileAccess({ session }: { session: Pick<SessionSummary, 'id' | '
             <AccessList access={scope} />
             {scope.errors.map(({ text, message }) => (
               <InlineError key={text + message} className="mt-2">
-                {t('permissions.ruleError', { rule: text, message })}
+                {t('permissions.ruleError', { rule: text, message: translateEngineText(message) })}
               </InlineError>
             ))}
           </div>

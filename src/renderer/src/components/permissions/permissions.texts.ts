@@ -1,4 +1,19 @@
 const en = {
+  automationRefusal: {
+    ended: 'No automation works in this session any more.',
+    files: 'Nobody knows which files it would touch.',
+    person: '“{{tool}}” needs your yes, and automations run without you.',
+    rule: 'One of your rules forbids this command.',
+    secrets: '“{{tool}}” deals with secrets, so automations do not use it.',
+    tool: '“{{tool}}” is not among the tools of the automation.',
+  },
+  pathRule: {
+    action: '“permitir”, “preguntar” or “denegar” has to stand in front.',
+    empty: 'The path is missing.',
+    form: 'A rule looks like “denegar Leer(/folder/**)”.',
+    kind: '“Leer”, “Escribir” or “Todo” has to stand before the path.',
+    relative: 'The path has to begin at the root of the disk.',
+  },
   permissions: {
     selectSession: 'Open a session to see which files its agents may touch, and what you have allowed in its project.',
 
@@ -59,6 +74,21 @@ const en = {
 }
 
 const es: typeof en = {
+  automationRefusal: {
+    ended: 'Ninguna automatización trabaja ya en esta sesión.',
+    files: 'No se sabe qué archivos tocaría.',
+    person: '«{{tool}}» necesita tu sí, y las automatizaciones se ejecutan sin ti.',
+    rule: 'Una de tus reglas prohíbe este comando.',
+    secrets: '«{{tool}}» trata con secretos, así que las automatizaciones no la usan.',
+    tool: '«{{tool}}» no está entre las herramientas de la automatización.',
+  },
+  pathRule: {
+    action: 'Delante tiene que decir «permitir», «preguntar» o «denegar».',
+    empty: 'Falta la ruta.',
+    form: 'Una regla tiene esta forma: «denegar Leer(/carpeta/**)».',
+    kind: 'Antes de la ruta tiene que decir «Leer», «Escribir» o «Todo».',
+    relative: 'La ruta tiene que empezar en la raíz del disco.',
+  },
   permissions: {
     selectSession:
       'Abre una sesión para ver qué archivos pueden tocar sus agentes y qué has permitido siempre en su proyecto.',

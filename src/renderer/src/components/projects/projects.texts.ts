@@ -67,6 +67,7 @@ const en = {
     },
     alreadyAttached: 'This conversation belongs to a project already.',
     notAttached: 'This conversation belongs to no project.',
+    noChange: 'The agent has not said what should change.',
     ownsPlan: 'The plan of this conversation belongs to the project, so it has to stay there.',
     planAtWork: 'An agent works on this plan. Stop it first.',
     error: {
@@ -154,6 +155,7 @@ const es: typeof en = {
     },
     alreadyAttached: 'Esta conversación ya es de un proyecto.',
     notAttached: 'Esta conversación no es de ningún proyecto.',
+    noChange: 'El agente no ha dicho qué debe cambiar.',
     ownsPlan: 'El plan de esta conversación es del proyecto, así que tiene que quedarse en él.',
     planAtWork: 'Un agente trabaja en este plan. Detenlo antes.',
     error: {

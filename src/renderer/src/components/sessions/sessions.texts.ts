@@ -2,6 +2,7 @@ const en = {
   sentPrompt: { filesMissing: 'The files of this message could not be attached again' },
   /** Why a session does not do what was asked of it. */
   sessionRefusal: {
+    stillWorking: 'The session is still at work.',
     archived: 'This session is archived. Restore it first.',
     beingDeleted: 'This session is being deleted.',
     chooseModel: 'Choose a model for this session first.',
@@ -30,6 +31,7 @@ const en = {
 const es: typeof en = {
   sentPrompt: { filesMissing: 'No se han podido adjuntar de nuevo los archivos de este mensaje' },
   sessionRefusal: {
+    stillWorking: 'La sesión sigue trabajando.',
     archived: 'Esta sesión está archivada. Restáurala primero.',
     beingDeleted: 'Esta sesión se está eliminando.',
     chooseModel: 'Elige primero un modelo para esta sesión.',

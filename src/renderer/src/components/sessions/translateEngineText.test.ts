@@ -24,6 +24,11 @@ test.each([
     'La herramienta «board» no está disponible o está desactivada.',
   ],
   [
+    'Regla de ruta no reconocida: "Leer". Forma esperada: [denegar] Leer(/ruta/**)',
+    'A rule looks like “denegar Leer(/folder/**)”.',
+    'Una regla tiene esta forma: «denegar Leer(/carpeta/**)».',
+  ],
+  [
     'Blocked SSRF attempt: http://a.org/b resolves to a private/loopback/link-local address (10.0.0.1)',
     'http://a.org/b is on this machine or in its network, where agents do not read.',
     'http://a.org/b está en este equipo o en su red, donde los agentes no leen.',

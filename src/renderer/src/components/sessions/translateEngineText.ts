@@ -32,6 +32,16 @@ const sentences = [
     /(?:No hay un|El shell PowerShell configurado no es un) runtime [^;"\n]+; el ejecutor de comandos no está disponible/g,
     'tool.errorPowerShell',
   ],
+  [/Regla de ruta no reconocida: "[^\n]+"\. Forma esperada: \[denegar\] Leer\(\/ruta\/\*\*\)/g, 'pathRule.form'],
+  [/Tipo de acceso no reconocido en "[^\n]+": usa Leer, Escribir o Todo/g, 'pathRule.kind'],
+  [/Acción no reconocida en "[^\n]+": usa permitir, preguntar o denegar/g, 'pathRule.action'],
+  [/Un patrón de ruta no puede estar vacío/g, 'pathRule.empty'],
+  [/Un patrón de ruta debe ser absoluto: "[^\n]*"/g, 'pathRule.relative'],
+  [
+    /El paso "(?<step>[^"\n]+)" no ha dicho cuántos \S+ ha gastado, y el workflow "[^\n]+" tiene un tope de \S+ por ejecución\. Un tope que no se puede medir no es un tope\./g,
+    'workflows.unmeasured',
+  ],
+  [/Condición de workflow no permitida: "(?<condition>[^"\n]*)"\. Usa always, [^\n]+/g, 'workflows.condition'],
   [/^Error fetching web content:/g, 'tool.errorFetching'],
   [/Blocked SSRF attempt: \S+ could not resolve hostname "(?<site>[^"\n]+)" \([^"\n]*\)/g, 'tool.errorNoSite'],
   [/Blocked SSRF attempt: (?<site>\S+) (?:targets localhost|resolves to a private)[^"\n)]*\)/g, 'tool.errorOwnNetwork'],
@@ -45,6 +55,7 @@ const sentences = [
   [/^Tool "[^"\n]+" was stopped before it finished\. What it did until then is not undone\.$/g, 'tool.errorStopped'],
   [/^Tool "[^"\n]+" was not run, because the run ended before\.$/g, 'tool.errorUnrun'],
   [/La pregunta expiró sin respuesta/g, 'tool.errorQuestionExpired'],
+  [/la sesión ya no está activa/g, 'tool.errorSessionEnded'],
   [/La pregunta se canceló porque el turno se detuvo/g, 'tool.errorQuestionCancelled'],
   [/^The plan is used up for now\.$/g, 'turnError.planUsedUp'],
   [/The provider withheld the answer: its content filter refused it\./g, 'turnError.filtered'],
@@ -91,6 +102,7 @@ type Values = {
   [
     Name in
       | 'agent'
+      | 'condition'
       | 'limit'
       | 'model'
       | 'options'
@@ -98,6 +110,7 @@ type Values = {
       | 'rule'
       | 'seconds'
       | 'site'
+      | 'step'
       | 'tokens'
       | 'tool'
       | 'window'

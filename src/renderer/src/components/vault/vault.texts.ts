@@ -167,6 +167,7 @@ const en = {
       changed_other: 'changed the vault {{count}} times',
     },
     errors: {
+      noVariable: 'No variable can be named after “{{name}}”. The agent has to name one.',
       canceled: 'The vault was locked meanwhile. Try again.',
       clipboard: 'There is no clipboard to copy to.',
       conflict: 'The vault has changed meanwhile. Try again.',
@@ -366,6 +367,7 @@ const es: typeof en = {
       changed_other: 'cambió la bóveda {{count}} veces',
     },
     errors: {
+      noVariable: 'No se puede dar a una variable el nombre de «{{name}}». El agente tiene que indicar uno.',
       canceled: 'La bóveda se ha bloqueado mientras tanto. Vuelve a intentarlo.',
       clipboard: 'No hay portapapeles donde copiar.',
       conflict: 'La bóveda ha cambiado mientras tanto. Vuelve a intentarlo.',

@@ -1,7 +1,7 @@
 import type { WorkflowRunRow } from '@loomdesk/ipc/areas/workflow'
 import type { ComposerPlace } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { translateMessage } from '../../ipc/index.ts'
+import { translateEngineText } from '../sessions/translateEngineText.ts'
 import { Button, NoticeLine, useAttempt } from '../ui/index.ts'
 import { runActions, useSessionRuns } from './sessionRuns.ts'
 
@@ -19,7 +19,9 @@ function LineOfSession({ sessionId }: { sessionId: string }) {
     <NoticeLine tone={run.pausedBy === 'failure' ? 'warning' : 'neutral'} action={<RunButtons run={run} />}>
       {t(run.status === 'running' ? 'workflows.step' : 'workflows.pausedAt', { ...step, count })}
       {run.error !== undefined && (
-        <span className="line-clamp-3 wrap-anywhere whitespace-normal text-muted">{translateMessage(run.error)}</span>
+        <span className="line-clamp-3 wrap-anywhere whitespace-normal text-muted">
+          {translateEngineText(run.error)}
+        </span>
       )}
     </NoticeLine>
   )

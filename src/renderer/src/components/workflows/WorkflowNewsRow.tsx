@@ -1,7 +1,7 @@
 import { X } from 'lucide-react'
 import type { News } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { translateMessage } from '../../ipc/index.ts'
+import { translateEngineText } from '../sessions/translateEngineText.ts'
 import { Icon } from '../ui/index.ts'
 import { NewsRow } from '../ui/NewsRow.tsx'
 
@@ -14,7 +14,7 @@ export function WorkflowNewsRow({ id, news }: { id: string; news: News }) {
       mark={<Icon icon={X} size="sm" className="text-error" />}
       name={t('workflows.failed', { name: news.name })}
     >
-      {translateMessage(String(news.error))}
+      {translateEngineText(String(news.error))}
     </NewsRow>
   )
 }

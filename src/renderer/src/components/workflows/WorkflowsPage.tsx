@@ -4,7 +4,8 @@ import { useState } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { formatAge, formatTime } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { invoke, translateMessage } from '../../ipc/index.ts'
+import { invoke } from '../../ipc/index.ts'
+import { translateEngineText } from '../sessions/translateEngineText.ts'
 import { tellFailure, useStore } from '../../store/index.ts'
 import { useSelectedSession } from '../sessions/index.ts'
 import { DisclosureButton } from '../ui/Collapsible.tsx'
@@ -246,7 +247,7 @@ function RunRow({ run }: { run: WorkflowRunRow }) {
           {name} <span className="text-muted">v{workflowVersion}</span>
         </p>
         <p className="text-secondary text-muted">{facts.join(' · ')}</p>
-        {error !== undefined && <p className="text-secondary wrap-anywhere text-muted">{translateMessage(error)}</p>}
+        {error !== undefined && <p className="text-secondary wrap-anywhere text-muted">{translateEngineText(error)}</p>}
       </div>
       {(status === 'running' || status === 'paused') && <RunButtons run={run} />}
     </div>
