@@ -21,6 +21,7 @@ import type { ProviderStore } from '../providers/index.ts'
 import { refuseBeyondSpendLimit, type SessionManager, type SessionRecord } from '../sessions/index.ts'
 import type { PromptChains } from './promptChains.ts'
 import { describeMessages } from './readableMessages.ts'
+import type { UnbegunPrompts } from './unbegunPrompts.ts'
 
 export interface SessionToolNeeds {
   sessions: SessionManager
@@ -28,6 +29,7 @@ export interface SessionToolNeeds {
   mailbox: SessionMailbox
   providers: Pick<ProviderStore, 'listModelOptions'>
   chains: PromptChains
+  unbegun: UnbegunPrompts
   listSecrets(): readonly string[]
   /** Makes a session as people do. */
   openNewSession(input: Parameters<SessionManager['creation']['draft']>[0]): Promise<SessionSummary>
@@ -102,7 +104,7 @@ const reading = (isElsewhere: (input: unknown) => boolean): ToolDeclaration => (
 
 /** With these, an agent starts other sessions, prompts them and reads what they have done. */
 export function createSessionLifecycleTools(needs: SessionToolNeeds, ownId: string): SessionToolFamily {
-  const { sessions, approvals, mailbox, chains, listSecrets, openNewSession } = needs
+  const { sessions, approvals, mailbox, chains, unbegun, listSecrets, openNewSession } = needs
   const { store, delivery, transcripts } = sessions
 
   const getCaller = ({ sessionId }: Pick<AgentToolContext, 'sessionId'>) =>
@@ -244,7 +246,8 @@ export function createSessionLifecycleTools(needs: SessionToolNeeds, ownId: stri
           }
           if (!wait) {
             await prepare()
-            await delivery.startTurn(sessionId, prompt)
+            const dropped = { sourceSessionId: caller.id, targetSessionId: sessionId, text: message }
+            await delivery.startTurn(sessionId, prompt, () => unbegun.keep(dropped))
             return { ok: true, sessionId }
           }
           const { end, text: answer } = await chains.whileWaiting(caller.id, sessionId, async () => {

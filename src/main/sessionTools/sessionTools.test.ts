@@ -64,6 +64,23 @@ test('sessions that prompt each other come to an end, until a person writes to t
   await call(b, 'session_prompt', prompt(a, 'Thanks'))
 })
 
+test('what an agent asked of a busy session that is stopped waits in its mailbox, also after quitting', async () => {
+  const { call, create, invoke, restart, server } = await openToolUser()
+  const [asking, busy] = [await create(), await create()]
+  const readMailbox = async () => (await invoke('session:mailbox', { sessionId: busy })).map(({ text }) => text)
+  server.play({ Work: [['Working', { wait: Infinity }]] })
+  const askWhileBusy = async (text: string) => {
+    await invoke('session:send', { sessionId: busy, text: 'Work' })
+    await call(asking, 'session_prompt', { sessionId: busy, text })
+  }
+  await askWhileBusy('Mend the cart')
+  await invoke('session:stop', { sessionId: busy })
+  await expect.poll(readMailbox).toEqual(['Mend the cart'])
+  await askWhileBusy('Test the cart')
+  await restart()
+  expect(await readMailbox()).toEqual(['Mend the cart', 'Test the cart'])
+})
+
 test('whoever reaches a session that may do more, or one of another project, needs the person', async () => {
   const { call, create, decide, invoke, root, takeCards } = await openToolUser()
   const elsewhere = join(root, 'elsewhere')

@@ -63,9 +63,15 @@ export class MessageDelivery {
     else if (text === message.text) throw new Error('A message needs a text.')
   }
 
-  /** Lets the application itself begin a turn. It waits behind the running one, and behind what people have written. */
-  startTurn(sessionId: string, { prompt, ...label }: ApplicationPrompt): Promise<void> {
-    return this.#send({ sessionId, text: prompt, ...label })
+  /**
+   * Lets the application itself begin a turn. It waits behind the running one, and behind what people have written. Whoever
+   * stops the session, or quits, drops it: `onDropped` is for what must not be lost.
+   */
+  startTurn(sessionId: string, { prompt, ...label }: ApplicationPrompt, onDropped?: () => void): Promise<void> {
+    const onEnd = ({ neverBegan }: EngineTurnEnd) => {
+      if (neverBegan) onDropped?.()
+    }
+    return this.#send({ sessionId, text: prompt, ...label }, { onEnd })
   }
 
   /**

@@ -212,7 +212,7 @@ function isOfApplication({ label }: WaitingPrompt): boolean {
 }
 
 function endUnbegun({ onEnd }: WaitingPrompt): void {
-  onEnd?.({ finishReason: 'aborted', text: '', usage: { inputTokens: 0, outputTokens: 0 } })
+  onEnd?.({ finishReason: 'aborted', neverBegan: true, text: '', usage: { inputTokens: 0, outputTokens: 0 } })
 }
 
 function describePrompt({

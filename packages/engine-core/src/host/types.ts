@@ -187,11 +187,14 @@ export interface TurnInput {
   clientMessageId?: string
   /** Ends this turn alone, or takes the message out of the queue. */
   signal?: AbortSignal
-  /** Told once how the turn went. One that never began was aborted. */
+  /** Told once how the turn went. One that never began was aborted, and says so. */
   onEnd?: (end: TurnEnd) => void
 }
 
-export type TurnEnd = Pick<TurnResult, 'error' | 'finishReason' | 'text' | 'usage'>
+export interface TurnEnd extends Pick<TurnResult, 'error' | 'finishReason' | 'text' | 'usage'> {
+  /** The agent has never got the prompt. */
+  neverBegan?: true
+}
 
 /** With what the application itself starts a turn, or lets one go on. */
 export interface ApplicationPrompt {
