@@ -181,25 +181,30 @@ export class ProviderStore {
     describe: (records: readonly ProviderRecord[]) => ProviderInput,
     { bindsAccess = false } = {},
   ): Promise<ProviderSummary> {
-    const saved = await this.#lockSecrets(() =>
-      this.#update(async (records, unknown) => {
+    const saved = await this.#lockSecrets(async () => {
+      const { record, newKey } = await this.#update(async (records, unknown) => {
         const existing = id === undefined ? undefined : findRecord(records, id)
         const input = describe(records)
         const apiKey = input.apiKey?.trim()
         checkApiKey(apiKey)
         const built = buildRecord(input, existing, [...records, ...unknown])
-        const isElsewhere = bindsAccess && existing !== undefined && findServer(existing) !== findServer(built)
+        const hasMoved = existing !== undefined && findServer(existing) !== findServer(built)
+        const isElsewhere = bindsAccess && hasMoved
         const record = isElsewhere ? { ...built, headers: undefined } : built
         const secretId = apiKeySecretId(record.id)
+        const newKey = record.authMode === 'api-key' && apiKey ? apiKey : undefined
         // Inside the lock, so that an edit that is refused changes no key.
         const holdsOther = existing && existing.authMode !== record.authMode
         // A sign-in would go out as a key.
-        if (apiKey === '' || holdsOther || isElsewhere) await this.#secrets.delete(secretId)
-        if (apiKey && record.authMode === 'api-key') await this.#secrets.set(secretId, apiKey)
+        if (apiKey === '' || holdsOther || isElsewhere || (hasMoved && newKey)) await this.#secrets.delete(secretId)
+        if (newKey && !hasMoved) await this.#secrets.set(secretId, newKey)
         const next = existing ? records.map((other) => (other === existing ? record : other)) : [...records, record]
-        return [next, record]
-      }),
-    )
+        return [next, { record, newKey: hasMoved ? newKey : undefined }]
+      })
+      // A kill before this leaves no key, where one before the record would leave the new key with the old server.
+      if (newKey) await this.#secrets.set(apiKeySecretId(record.id), newKey)
+      return record
+    })
     return this.summarize(saved)
   }
 

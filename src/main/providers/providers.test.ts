@@ -50,6 +50,31 @@ test.each(['anthropic', 'openai-compatible'] as const)('a key of %s follows no a
   expect(other.requests).toEqual([])
 })
 
+test('a provider that moves with a new key never has the key of one server and the address of the other', async () => {
+  const stored = createMemorySecretStore()
+  const pairs: unknown[] = []
+  const notePair = () => {
+    for (const { id: known, baseUrl } of providers.listProviders()) {
+      pairs.push([baseUrl, providers.getProviderApiKey(known)])
+    }
+  }
+  const { providers } = openTestProviders({
+    get: stored.get,
+    set: (secretId, key) => stored.set(secretId, key).then(notePair),
+    delete: (secretId) => stored.delete(secretId).then(notePair),
+  })
+  const { id } = await providers.upsertProvider({ ...compatible, name: 'Mine', apiKey: 'old' })
+  const moved = 'http://127.0.0.1:2/v1'
+  await providers.upsertProvider({ ...compatible, id, name: 'Mine', baseUrl: moved, apiKey: 'new' })
+  await providers.editProvider(id, { baseUrl: NOWHERE, apiKey: 'newest' })
+  expect(pairs).toEqual([
+    [NOWHERE, undefined],
+    [moved, 'new'],
+    [moved, undefined],
+    [NOWHERE, 'newest'],
+  ])
+})
+
 test.each([
   ['localhost:1234/v1', 'The address must begin with "http://" or "https://".'],
   ['/v1', 'The server answers, but with no list of models. Its address often ends with "/v1".'],
