@@ -123,7 +123,7 @@ export async function runApplication(launch: Launch): Promise<void> {
   }
 
   async function quitAndStart(next: (launchArguments: readonly string[]) => Promise<void>): Promise<void> {
-    if (!(await (await openedWindow).confirmQuit())) return
+    if (!(await (await openedWindow).confirmQuit('restart'))) return
     // A link has been opened already.
     startNext = () => next(launchArguments.filter((argument) => argument.startsWith('--')))
     void quit()

@@ -102,9 +102,12 @@ test('whoever closes the window or restarts is asked first while agents work', a
   const busy = await open({ workingAgents: 2 })
   busy.window.answer = false
   expect(await busy.options.confirmClose!()).toBe(false)
-  expect(await busy.main.confirmQuit()).toBe(false)
+  expect(await busy.main.confirmQuit('restart')).toBe(false)
   const question = { message: expect.stringContaining('2'), preselected: 'refuse' }
-  expect(busy.window.questions).toMatchObject([question, question])
+  expect(busy.window.questions).toMatchObject([
+    { ...question, accept: 'Quit' },
+    { ...question, accept: 'Restart' },
+  ])
 })
 
 test('whoever closes the window is asked nothing where the agents go on, and is asked when they quit without it', async () => {

@@ -2,7 +2,7 @@ import type { DesktopShell, SavedFile, ShellWindow, WindowOptions } from '@loomd
 import { language, uiZoom } from '@loomdesk/ipc/areas/system'
 import type { ConfigStore, Logger } from '../platform/index.ts'
 import { withIcon } from './appIcon.ts'
-import { buildQuitQuestion } from './quitQuestion.ts'
+import { buildQuitQuestion, type Ending } from './quitQuestion.ts'
 import { buildRendererRecoveryDialog, installRendererRecovery } from './rendererRecovery.ts'
 import { decideNavigation } from './windowNavigation.ts'
 import { loadWindowState, persistWindowState } from './windowState.ts'
@@ -31,7 +31,7 @@ export interface MainWindow {
   /** Brings it before the person, and opens it again if it was closed. */
   show(): Promise<void>
   /** Asks whether the agents at work may stop, if there are any. It needs no open window. */
-  confirmQuit(): Promise<boolean>
+  confirmQuit(ending?: Ending): Promise<boolean>
   /** Has the person choose where a file is saved. Answers its path, or nothing when they cancel. */
   saveFile(file: SavedFile): Promise<string | undefined>
   /** Sends one event to the page. What comes while there is no page is lost: the next one reads how things stand. */
@@ -105,11 +105,11 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow
   }
 
   /** Several ways lead here at once, such as the icon's menu and the window. One question is enough. */
-  async function confirmQuit(): Promise<boolean> {
+  async function confirmQuit(ending: Ending = 'quit'): Promise<boolean> {
     const workingAgents = countWorkingAgents?.() ?? 0
     if (workingAgents === 0) return true
     asking ??= (window ?? shell)
-      .ask(buildQuitQuestion(workingAgents, config.get(language)))
+      .ask(buildQuitQuestion(workingAgents, config.get(language), ending))
       .finally(() => (asking = undefined))
     return asking
   }
