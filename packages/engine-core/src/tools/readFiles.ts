@@ -18,14 +18,19 @@ const readFilesInputSchema = z.strictObject({
     .min(1),
 })
 
+const NOTEBOOK_HINT =
+  'The tool workspace_notebook reads and edits notebooks by their cells, without the data of pictures.'
+
 export const declareReadFiles: DeclareTool = (cwd) => ({
   ...readOnlyDeclaration,
   targets: (input) => findFileTargets(input, 'read', cwd),
 })
 
+/** With `hasNotebookTool`, who reads a notebook as text learns of the tool that leaves out the data of its pictures. */
 export function createReadFilesTool(
   readFile: FileReadExecutor,
   { cwd = process.cwd(), fileReadTimeoutMs = 10_000 }: ToolConfiguration = {},
+  { hasNotebookTool = false } = {},
 ): AgentTool {
   return createTool({
     name: 'read_files',
@@ -37,9 +42,11 @@ export function createReadFilesTool(
     timeoutMs: fileReadTimeoutMs,
     maxRetries: 1,
     execute({ files }, context) {
-      const runs = files.map((file) => {
+      const runs = files.map(async (file) => {
         const work = runWithin('File read', fileReadTimeoutMs, context, (bounded) => readFile(file, cwd, bounded))
-        return reportOperation(file.path, 'File read failed', work)
+        const report = await reportOperation(file.path, 'File read failed', work)
+        const isNotebook = hasNotebookTool && file.path.toLowerCase().endsWith('.ipynb')
+        return report.success && isNotebook ? { hint: NOTEBOOK_HINT, ...report } : report
       })
       return Promise.all(runs)
     },

@@ -80,7 +80,10 @@ export const BUILTIN_TOOL_FACTORY_REGISTRY: readonly ToolFamily[] = [
       isAlwaysLoaded: true,
     },
     declarations: { read_files: declareReadFiles },
-    create: ({ readFile }, config) => [config.enableReadFiles && readFile && createReadFilesTool(readFile, config)],
+    create: ({ readFile, notebook }, config) => {
+      const hasNotebookTool = config.enableNotebook && notebook !== undefined
+      return [config.enableReadFiles && readFile && createReadFilesTool(readFile, config, { hasNotebookTool })]
+    },
   },
   {
     descriptor: {

@@ -92,6 +92,18 @@ test('a file that cannot be read does not keep the others back', async () => {
   ])
 })
 
+test.each([true, false])(
+  'who reads a notebook as text learns of the tool for it, if it is there: %s',
+  async (isThere) => {
+    const tool = createReadFilesTool(async () => 'text', config, { hasNotebookTool: isThere })
+    const hint = expect.stringContaining('workspace_notebook')
+    await expect(call(tool, { paths: ['a.ipynb', 'a.py'] })).resolves.toEqual([
+      { query: 'a.ipynb', result: 'text', success: true, ...(isThere && { hint }) },
+      { query: 'a.py', result: 'text', success: true },
+    ])
+  },
+)
+
 // The deny rules read the commands of a call only in this form.
 test.each(['ls', ['ls'], { command: 'ls' }, { commands: 'ls' }, { commands: [{ command: 'ls', args: null }] }])(
   'no command is run for %j',
