@@ -44,7 +44,6 @@ test('an agent sets the application up for its person, who decides about each ch
     'It has moved': [...use('providers_upsert', { provider: 'Local', baseUrl: other.url }), 'Moved.'],
     'In Spanish': [...use('loom_config', { action: 'set', key: 'language', value: 'es' }), 'Hecho.'],
     'Take it back': [...use('loom_config', { action: 'undo' }), 'It stays.'],
-    'Have tests written': [...use('session_create', { title: 'Tests' }), 'It is ready.'],
   })
 
   await say('Use my local server')
@@ -72,6 +71,35 @@ test('an agent sets the application up for its person, who decides about each ch
   await page.getByText('It stays.').waitFor()
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Somebody has changed it since')
 
+  const order = {
+    name: 'Builds',
+    description: 'Looks through the failed builds',
+    scheduleText: 'weekdays at 8:15',
+    timezone: 'Europe/Madrid',
+    tasks: [{ kind: 'inspect', objective: 'Know which builds have failed' }],
+    tools: ['read_files', 'run_commands'],
+  }
+  const understood = { cronPattern: '15 8 * * 1-5', scheduleLabel: 'Every weekday at 8:15' }
+  server.play({
+    'Look at the builds each morning': [...use('scheduler_create', order), 'It runs by itself.'],
+    'Have tests written': [...use('session_create', { title: 'Tests' }), 'It is ready.'],
+    // Another question, in a conversation of its own.
+    '*': [JSON.stringify(understood)],
+  })
+  await say('Look at the builds each morning')
+  const card = page.getByRole('region', { name: 'Make the automation “Builds”?' })
+  const lines = [
+    understood.scheduleLabel,
+    /^Next run: .*8:15/,
+    project,
+    order.tasks[0]!.objective,
+    /read files, run commands/,
+  ]
+  for (const line of lines) await card.getByText(line).waitFor()
+  await answer(page, 'Make the automation “Builds”?')
+  await page.getByText('It runs by itself.').waitFor()
+  expect(await ask(application, 'scheduler:list', {})).toMatchObject([{ name: 'Builds', ...understood, enabled: true }])
+
   // Whatever the defaults are, a session is as careful as the one that has started it.
   await ask(application, 'config:set', { key: 'defaultMode', value: 'yolo' })
   await ask(application, 'session:setMode', { sessionId, mode: 'ask' })
@@ -79,9 +107,9 @@ test('an agent sets the application up for its person, who decides about each ch
   await answer(page, 'Start a session in greeter: Tests?')
   await page.getByText('It is ready.').waitFor()
   const made = (await ask(application, 'session:list')).find(({ title }) => title === 'Tests')!
-  const order = { sessionId: made.id, text: 'Write the tests', wait: true }
+  const prompt = { sessionId: made.id, text: 'Write the tests', wait: true }
   server.play({
-    'Go on': [...use('session_prompt', order), 'I have read it.'],
+    'Go on': [...use('session_prompt', prompt), 'I have read it.'],
     'Write the tests': [{ call: 'read_files', input: { files: [{ path: 'greeter.js' }] } }, 'Seven are written.'],
   })
   await say('Go on')

@@ -56,11 +56,11 @@ test('people learn how far a tool gets, what the session lacks, and which rules 
   expect((await diagnose(deferred.name)).firstFailure).toMatchObject({ name: 'executor' })
   expect((await diagnose('invented', own)).firstFailure).toMatchObject({ name: 'routing' })
 
-  const { components } = await invoke('diagnostics:systemDoctor', { sessionId })
-  expect(components).toMatchObject({
+  const diagnoseAll = async () => (await invoke('diagnostics:systemDoctor', { sessionId })).components
+  await expect.poll(diagnoseAll).toMatchObject({
     providers: { status: 'pass', metadata: { modelId: expect.any(String) } },
     backgroundJobs: { status: 'pass', metadata: { total: 0, active: 0 } },
-    scheduler: { status: 'unknown', reasonCode: 'scheduler-control-not-wired' },
+    scheduler: { status: 'pass', reasonCode: 'scheduler-running', metadata: { missedSinceLastStart: 0 } },
   })
 
   const rules = [

@@ -1,8 +1,10 @@
+import { type DiagnosticStage, findRootSession } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
-import { schedulerChannels } from '@loomdesk/ipc/areas/scheduler'
+import { type SchedulerHealth, schedulerChannels } from '@loomdesk/ipc/areas/scheduler'
 import { language } from '@loomdesk/ipc/areas/system'
 import { serve } from '../ipc/index.ts'
 import type { World } from '../service/index.ts'
+import type { SessionModule } from '../sessions/index.ts'
 import type { openWorkflows } from '../workflows/index.ts'
 import { reprocessTasks } from './automationAuthoring.ts'
 import { AutomationTasks } from './automationTasks.ts'
@@ -10,6 +12,7 @@ import { type AskModel, describeSchedule } from './describeSchedule.ts'
 import { RunFiles } from './runFiles.ts'
 import { SchedulerControl } from './schedulerControl.ts'
 import { SchedulerRuntime } from './schedulerRuntime.ts'
+import { createSchedulerTools } from './schedulerTools.ts'
 
 interface Needs extends World {
   workflows: Pick<ReturnType<typeof openWorkflows>, 'runner' | 'store'>
@@ -30,15 +33,25 @@ export function openScheduler({ workflows, ...needs }: Needs) {
     readTasks: ({ workflowId, version }) => workflows.store.get(workflowId, version)?.steps,
   })
   const files = new RunFiles({ ...needs, getService: () => runtime.getService() })
-  /** Has the person's helper model answer, else that of a new session. */
-  const ask: AskModel = async (question) => {
-    const { providerId = '', modelId = '' } = sessions.creation.getDefaultModel() ?? {}
-    return (await askHelper({ ...question, providerId, modelId })).text
+  /** Has the person's helper model answer, else that of the session, or of a new one. */
+  const askFor =
+    (sessionId?: string, signal?: AbortSignal): AskModel =>
+    async (question) => {
+      const session = sessionId === undefined ? undefined : sessions.store.requireRecord(findRootSession(sessionId))
+      const { providerId = '', modelId = '' } = session ?? sessions.creation.getDefaultModel() ?? {}
+      const { text, use } = await askHelper({ ...question, providerId, modelId, ...(signal && { signal }) })
+      if (session) await sessions.changes.charge(session.id, use)
+      return text
+    }
+  const ask = askFor()
+  const sessionModule: SessionModule = {
+    ...runtime.sessionModule,
+    tools: () => createSchedulerTools({ control, sessions, askFor, getLocale, now }),
   }
   return {
     control,
-    sessionModule: runtime.sessionModule,
-    channels: serve(SERVED, {
+    sessionModule,
+    channels: serve(schedulerChannels, {
       'scheduler:list': (input) => control.list(input),
       'scheduler:inspect': ({ scheduleId }) => control.inspect(scheduleId),
       'scheduler:health': () => runtime.readHealth(),
@@ -67,30 +80,15 @@ export function openScheduler({ workflows, ...needs }: Needs) {
       'scheduler:delete': (input) => control.delete(input),
       'scheduler:run': (input) => control.run(input),
     }),
+    diagnose: () => ({ scheduler: diagnoseScheduler(runtime.readHealth()) }),
     start: () => runtime.start(),
     dispose: () => runtime.dispose(),
   }
 }
 
-const SERVED = {
-  'scheduler:list': schedulerChannels['scheduler:list'],
-  'scheduler:inspect': schedulerChannels['scheduler:inspect'],
-  'scheduler:health': schedulerChannels['scheduler:health'],
-  'scheduler:executions': schedulerChannels['scheduler:executions'],
-  'scheduler:stats': schedulerChannels['scheduler:stats'],
-  'scheduler:report': schedulerChannels['scheduler:report'],
-  'scheduler:eventLog': schedulerChannels['scheduler:eventLog'],
-  'scheduler:deliverables': schedulerChannels['scheduler:deliverables'],
-  'scheduler:openDeliverable': schedulerChannels['scheduler:openDeliverable'],
-  'scheduler:updateFinding': schedulerChannels['scheduler:updateFinding'],
-  'scheduler:eventTypes': schedulerChannels['scheduler:eventTypes'],
-  'scheduler:rotateWebhookSecret': schedulerChannels['scheduler:rotateWebhookSecret'],
-  'scheduler:describe': schedulerChannels['scheduler:describe'],
-  'scheduler:reprocessTasks': schedulerChannels['scheduler:reprocessTasks'],
-  'scheduler:create': schedulerChannels['scheduler:create'],
-  'scheduler:update': schedulerChannels['scheduler:update'],
-  'scheduler:pause': schedulerChannels['scheduler:pause'],
-  'scheduler:resume': schedulerChannels['scheduler:resume'],
-  'scheduler:delete': schedulerChannels['scheduler:delete'],
-  'scheduler:run': schedulerChannels['scheduler:run'],
+/** Whether automations run in this process. */
+function diagnoseScheduler(health: SchedulerHealth): DiagnosticStage {
+  const metadata = { ...health }
+  if (health.running && !health.standby) return { status: 'pass', reasonCode: 'scheduler-running', metadata }
+  return { status: 'blocked', reasonCode: health.standby ? 'scheduler-standby' : 'scheduler-not-running', metadata }
 }

@@ -38,15 +38,14 @@ function describeAutomation({ schedule, timezone, nextRun, until, folder, mode, 
   const objectives = listTexts(tasks)
   return [
     ...(isText(schedule) ? [i18n.t('automationTools.when', { schedule, timezone })] : []),
-    ...(isText(nextRun) ? [i18n.t('automationTools.next', { time: nextRun })] : []),
+    ...(isText(nextRun) ? [i18n.t('automationTools.next', { time: nextRun }), i18n.t('automationTools.open')] : []),
     ...(isText(until) ? [i18n.t('automationTools.until', { time: until })] : []),
     ...(isText(folder) ? [i18n.t('automationTools.folder', { folder })] : []),
+    ...(isText(prompt) ? [prompt] : []),
+    ...objectives.map((objective, index) => `${index + 1}. ${objective}`),
     ...(mode === 'plan' ? [i18n.t('automationTools.plan')] : []),
     ...(toolNames.length > 0 ? [i18n.t('automationTools.tools', { tools: toolNames.map(nameTool).join(', ') })] : []),
     ...(toolNames.includes('run_commands') ? [i18n.t('automationTools.commands')] : []),
-    ...(isText(prompt) ? [prompt] : []),
-    ...objectives.map((objective, index) => `${index + 1}. ${objective}`),
-    ...(isText(nextRun) ? [i18n.t('automationTools.open')] : []),
   ]
 }
 
