@@ -151,6 +151,16 @@ test('whoever restores the last archived session sees it among the others', asyn
   expect(lines()).toEqual(['work', 'Session old', 'Session a', 'Session b', 'empty'])
 })
 
+test('what an automation works on stands among the conversations once it is the person’s', async () => {
+  const run = session('run', { updatedAt: 9, marks: { automationRun: { scheduleId: 's', runId: 'r' } } })
+  sessions = [run, ...sessions]
+  await openWorkspace()
+  await screen.findByText('Conversation of a')
+  expect(lines()).toEqual(['work', 'Session a', 'Session b', 'empty'])
+  act(() => bridge.play({ kind: 'session-state', sessionId: 'run', payload: { ...run, marks: {} } }))
+  expect(lines()).toEqual(['work', 'Session run', 'Session a', 'Session b', 'empty'])
+})
+
 test('folders that are moved among the archived sessions leave the others in their place', async () => {
   folders = ['/a', '/b', '/c', '/d']
   sessions = ['/b', '/d'].map((projectPath) => session(projectPath, { archived: true, projectPath }))

@@ -5,7 +5,7 @@ import { useTranslation } from '../i18n/index.ts'
 import { folderNameOf } from '../components/folders/index.ts'
 import { useOrganizationId } from '../components/account/index.ts'
 import { isArchived, useProjects } from '../components/projects/index.ts'
-import { useSessions } from '../components/sessions/index.ts'
+import { isAutomationRun, useSessions } from '../components/sessions/index.ts'
 import type { PaletteCommand } from '../contributions/PaletteDialog.tsx'
 import { useSessionCommands, useWindowCommands, type Command } from '../contributions/commands.ts'
 import { CommandPalette } from './CommandPalette.tsx'
@@ -31,6 +31,7 @@ export function WorkspacePalette({ onClose }: DialogProps) {
           heading: t('palette.sessions'),
           preview: 5,
           commands: sessions
+            .filter((listed) => !isAutomationRun(listed))
             .toSorted((a, b) => Number(a.archived) - Number(b.archived) || b.updatedAt - a.updatedAt)
             .map((listed) => {
               const { id, title, projectPath } = listed

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { samePath, useFolders } from '../folders/index.ts'
-import { useSessions, useSessionsLoaded } from '../sessions/index.ts'
+import { isAutomationRun, useSessions, useSessionsLoaded } from '../sessions/index.ts'
 import { newSessionDraft, useNewSessionDraft } from './newSessionDraft.ts'
 
 /**
@@ -21,7 +21,7 @@ export function useNewSessionFolder(beganIn: string | undefined) {
   useEffect(() => void reload(), [reload])
   const there = folders.filter(({ isGone }) => !isGone)
   const lastUsed = sessions
-    .filter((session) => there.some(({ path }) => samePath(path, session.projectPath)))
+    .filter((session) => !isAutomationRun(session) && there.some(({ path }) => samePath(path, session.projectPath)))
     .toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
   const latest = lastUsed?.projectPath ?? there[0]?.path
   const isListed = suggested !== undefined && there.some(({ path }) => samePath(path, suggested))

@@ -4,13 +4,13 @@ import type { DialogProps } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { pushToast, useDraft } from '../../store/index.ts'
-import { useSessions } from '../sessions/index.ts'
+import { isAutomationRun, useSessions } from '../sessions/index.ts'
 import { Button, Field, InlineError, Modal, Select, Textarea, useAttempt } from '../ui/index.ts'
 
 /** Sends a text to another session, where it waits for a person. */
 export function SendMessageDialog({ session, onClose }: { session: SessionSummary } & DialogProps) {
   const { t } = useTranslation()
-  const targets = useSessions().filter(({ id, archived }) => id !== session.id && !archived)
+  const targets = useSessions().filter((other) => other.id !== session.id && !other.archived && !isAutomationRun(other))
   const [chosen, setChosen] = useState<string>()
   const target = targets.find(({ id }) => id === chosen) ?? targets[0]
   const { value: text, write, end } = useDraft(`message ${session.id}`, '')

@@ -8,6 +8,7 @@ export {
   useSessionsLoaded,
 } from './AppStoreProvider.tsx'
 export { SessionCleanupError } from './appStore.ts'
+export { isAutomationRun } from './isAutomationRun.ts'
 export type { LiveRun } from './liveRun.ts'
 export {
   isActive,

@@ -1,4 +1,5 @@
 import type { SessionStateChange, SessionSummary } from '@loomdesk/ipc/areas/session'
+import { isAutomationRun } from './isAutomationRun.ts'
 
 export interface SessionsState {
   /** In the order of the main process. What the page adds stands first. */
@@ -42,10 +43,10 @@ export function sessionsReducer(state: SessionsState, action: SessionsAction): S
   return patchRow(state, action.sessionId, action.patch, action.now)
 }
 
-/** The current session while it is listed, else the first that is not archived. */
+/** The current session while it is listed, else the first that is not archived and no automation's. */
 function resolveSelection(sessions: readonly SessionSummary[], current: string | null): string | null {
   if (current !== null && sessions.some(({ id }) => id === current)) return current
-  return sessions.find(({ archived }) => !archived)?.id ?? null
+  return sessions.find((session) => !session.archived && !isAutomationRun(session))?.id ?? null
 }
 
 function load(state: SessionsState, loaded: readonly SessionSummary[]): SessionsState {

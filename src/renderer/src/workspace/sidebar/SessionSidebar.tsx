@@ -5,7 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { useOrganizationId } from '../../components/account/index.ts'
 import { useFolders } from '../../components/folders/index.ts'
 import { isArchived, useProjects } from '../../components/projects/index.ts'
-import { useSessions } from '../../components/sessions/index.ts'
+import { isAutomationRun, useSessions } from '../../components/sessions/index.ts'
 import { UpdateChip } from '../../components/updates/index.ts'
 import { CommandButton, CommandIconButton } from '../../contributions/CommandControls.tsx'
 import { useWindowCommands } from '../../contributions/commands.ts'
@@ -19,7 +19,10 @@ export function SessionSidebar() {
   const { t } = useTranslation()
   const allSessions = useSessions()
   // The line of a board stands for its conversation, too.
-  const sessions = useMemo(() => allSessions.filter(({ role }) => role !== 'flowboard'), [allSessions])
+  const sessions = useMemo(
+    () => allSessions.filter((session) => session.role !== 'flowboard' && !isAutomationRun(session)),
+    [allSessions],
+  )
   const { session, showsArchived } = useContext(CircumstancesContext)
   const { openSession, openNewSession, toggleArchived } = useWorkbench()
   const commands = useWindowCommands('sidebar')
