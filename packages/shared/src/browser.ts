@@ -1,6 +1,6 @@
 // The door for the page: only modules that need no Node.js. The type check refuses others.
 
-export type * from './automations/index.ts'
+export * from './automations/index.ts'
 export type * from './checkpoints/index.ts'
 export * from './context/index.ts'
 export type * from './diagnostics/index.ts'

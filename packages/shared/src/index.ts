@@ -1,4 +1,4 @@
-export type * from './automations/index.ts'
+export * from './automations/index.ts'
 export type * from './checkpoints/index.ts'
 export * from './context/index.ts'
 export type * from './diagnostics/index.ts'

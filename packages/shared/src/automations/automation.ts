@@ -39,3 +39,6 @@ export interface WorkflowLink {
   workflowId: string
   version: number
 }
+
+/** The tools of an agent for whose automation nobody has chosen any: it looks, and changes nothing. */
+export const DEFAULT_AUTOMATION_TOOLS: readonly string[] = ['read_files', 'search_codebase', 'fetch_web_content']

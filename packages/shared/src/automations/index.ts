@@ -1,1 +1,1 @@
-export type * from './automation.ts'
+export * from './automation.ts'

@@ -21,6 +21,7 @@ export {
   type View,
 } from './registry.ts'
 export type { BranchLine, BranchLineState, BranchPlace, SidebarBranch } from './sidebarBranches.ts'
+export { SessionApproval } from './SessionApproval.tsx'
 export { Transcript } from './Transcript.tsx'
 export { SETTINGS_SECTIONS } from './settingsSections.ts'
 export type { ViewName } from './views.ts'

@@ -53,6 +53,8 @@ export interface Contribution {
   endsWithProjects?(gone: GoneProjects): Promise<string | undefined>
   /** Draws the conversation of any agent, to be read. */
   Transcript?: ComponentType<TranscriptProps>
+  /** Draws what a session asks the person to allow, or nothing. */
+  SessionApproval?: ComponentType<{ sessionId: string }>
   /** How the conversation shows the work of tools, by the kind of work. The first kind that knows a tool's name counts. */
   tools?: Readonly<Record<string, ToolKind>>
   /** The stores that any `when` of the subject reads. */

@@ -64,6 +64,11 @@ export function formatPrice(price: number): string {
   return formatNumber(price, { style: 'currency', currency: 'USD', ...digits })
 }
 
+/** A part of a whole, from 0 to 1: "50%". */
+export function formatShare(share: number): string {
+  return formatNumber(share, { style: 'percent' })
+}
+
 // A format takes far longer to make than to use, and a list of models has hundreds of prices.
 const numberFormats = new Map<string, Intl.NumberFormat>()
 

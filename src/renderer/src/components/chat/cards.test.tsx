@@ -1,7 +1,9 @@
 import type { ApprovalAnswer, ApprovalExplanation } from '@loomdesk/ipc/areas/approval'
-import { render, screen } from '@testing-library/react'
+import { act, render, screen } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
+import { bridge } from '../../../../../test/support/bridge.ts'
+import { SessionApproval } from '../../contributions/index.ts'
 import '../artifacts/artifacts.contribution.ts'
 import '../sessionTools/sessionTools.contribution.ts'
 import '../settings/settings.contribution.ts'
@@ -9,6 +11,7 @@ import './chat.contribution.ts'
 import { ApprovalCard } from './ApprovalCard.tsx'
 import type { ApprovalEvent } from './chatEvent.ts'
 import { QuestionCard } from './QuestionCard.tsx'
+import { AppStoreProvider } from '../sessions/index.ts'
 
 const request = (explanation: Partial<ApprovalExplanation>, fields: Partial<ApprovalEvent> = {}): ApprovalEvent => ({
   kind: 'approval',
@@ -282,6 +285,21 @@ test('an answer that did not arrive says so and can be given again, and a comman
   await user.click(screen.getByRole('button', { name: 'Deny' }))
   expect(answers).toHaveLength(2)
   expect(screen.queryByRole('alert')).toBeNull()
+})
+
+test('a card can be answered outside of the conversation', async () => {
+  const answers: unknown[] = []
+  bridge.answer({ 'session:list': [], 'approval:resolve': (answer) => void answers.push(answer) })
+  render(
+    <AppStoreProvider>
+      <SessionApproval sessionId="chat" />
+    </AppStoreProvider>,
+  )
+  const { kind: _, id: __, othersWaiting: ___, ...payload } = request({})
+  act(() => bridge.play({ kind: 'approval-requested', sessionId: 'chat', payload }))
+  await userEvent.click(await screen.findByRole('button', { name: 'Just this once' }))
+  await expect.poll(() => screen.queryByRole('button')).toBeNull()
+  expect(answers).toEqual([{ approvalId: 'p1', decision: 'allow', sessionId: 'chat' }])
 })
 
 test('a question takes an option, and leaves words of one’s own to the composer', async () => {

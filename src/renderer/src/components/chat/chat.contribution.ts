@@ -31,6 +31,7 @@ const browserQuestions: Record<string, ParseKeys> = {
 
 contribute('chat', {
   Transcript: lazyPiece(async () => (await import('./Transcript.tsx')).Transcript),
+  SessionApproval: lazyPiece(async () => (await import('./SessionApproval.tsx')).SessionApproval),
   sessionCommands: {
     searchConversation: {
       label: 'chatSearch.command',

@@ -4,7 +4,7 @@ import type { CompactionBoundary, LiveBlock, LiveTurn, SessionSnapshot, TurnStam
 import { measureWork } from '../../../../shared/liveTurn.ts'
 import { formatDuration, formatTokens } from '../../i18n/format.ts'
 import { isActive, type OpeningPrompt, type RunRecord } from '../sessions/index.ts'
-import type { ChatEvent, ErrorEvent, TurnCutEvent, TurnStampEvent, UserEvent } from './chatEvent.ts'
+import type { ApprovalEvent, ChatEvent, ErrorEvent, TurnCutEvent, TurnStampEvent, UserEvent } from './chatEvent.ts'
 import { describeToolCall, endCall, firstLine } from './toolCalls.ts'
 import { normalizeTranscript, type Projection } from './transcript.ts'
 
@@ -167,12 +167,7 @@ export function projectRun(run: RunRecord, known: ReadonlySet<string | undefined
   }
   return [
     ...rows.filter((row) => row.kind !== 'user' || !known.has(row.clientMessageId)),
-    // One decision at a time, each with the whole attention.
-    ...run.approvals.slice(0, 1).map((request): ChatEvent => {
-      const following = run.approvals.map((approval) => approval.following ?? 0)
-      const othersWaiting = following.reduce((sum, count) => sum + count, run.approvals.length - 1)
-      return { kind: 'approval', id: `approval-${request.approvalId}`, ...request, othersWaiting }
-    }),
+    ...nextApproval(run.approvals),
     ...run.questions.map((question): ChatEvent => ({
       kind: 'question',
       id: `question-${question.questionId}`,
@@ -182,6 +177,15 @@ export function projectRun(run: RunRecord, known: ReadonlySet<string | undefined
     ...projectCompactionFailure(run),
     ...(run.turnError === null ? [] : [{ kind: 'error', id: 'turn-error', failure: run.turnError } as const]),
   ]
+}
+
+/** One decision at a time, each with the whole attention. */
+export function nextApproval(approvals: RunRecord['approvals']): ApprovalEvent[] {
+  return approvals.slice(0, 1).map((request) => {
+    const following = approvals.map((approval) => approval.following ?? 0)
+    const othersWaiting = following.reduce((sum, count) => sum + count, approvals.length - 1)
+    return { kind: 'approval', id: `approval-${request.approvalId}`, ...request, othersWaiting }
+  })
 }
 
 function projectCompactionFailure({ compactionFailure, turn }: RunRecord): ChatEvent[] {

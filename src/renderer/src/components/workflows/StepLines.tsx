@@ -7,11 +7,13 @@ import { createStep } from './workflowFields.ts'
 
 interface StepLinesProps {
   steps: readonly WorkflowStep[]
+  /** How often the agent of a new step may ask its model. */
+  requestsPerStep?: number
   onChange(steps: readonly WorkflowStep[]): void
 }
 
 /** What is to be done, line by line. Enter begins the next one. */
-export function StepLines({ steps, onChange }: StepLinesProps) {
+export function StepLines({ steps, requestsPerStep, onChange }: StepLinesProps) {
   const { t } = useTranslation()
   const list = useRef<HTMLOListElement>(null)
   /** The line that the person goes on with once it is drawn. */
@@ -25,7 +27,7 @@ export function StepLines({ steps, onChange }: StepLinesProps) {
   const change = (id: string, fields: Partial<WorkflowStep>) =>
     onChange(steps.map((step) => (step.id === id ? { ...step, ...fields } : step)))
   const add = (place: number) => {
-    const step = createStep(steps)
+    const step = createStep(steps, requestsPerStep)
     next.current = step.id
     onChange(steps.toSpliced(place, 0, step))
   }

@@ -19,8 +19,8 @@ export function readFields(row?: WorkflowRow): WorkflowFields {
   return { name, steps, graph: graph ? writeGraph(graph) : '', script: '' }
 }
 
-export function createStep(others: readonly { id: string }[]): WorkflowStep {
-  return { id: findFreeId(others, others.length + 1), kind: 'implement', objective: '', maxIterations: STEP_REQUESTS }
+export function createStep(others: readonly { id: string }[], maxIterations = STEP_REQUESTS): WorkflowStep {
+  return { id: findFreeId(others, others.length + 1), kind: 'implement', objective: '', maxIterations }
 }
 
 /** A graph that somebody still writes. Nothing when it cannot be read yet. */

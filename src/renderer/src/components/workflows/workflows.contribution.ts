@@ -2,11 +2,12 @@ import { ListTodo } from 'lucide-react'
 import { contribute, lazyPiece, lazyView } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
+import type { AutomationsPageProps } from '../automations/AutomationsPage.tsx'
 import { WorkflowNewsRow } from './WorkflowNewsRow.tsx'
 
 declare module '../../contributions/views.ts' {
   interface Views {
-    automations: Record<string, never>
+    automations: AutomationsPageProps
   }
 }
 

@@ -1,0 +1,71 @@
+import type {
+  Automation,
+  AutomationDetails,
+  AutomationEventEntry,
+  AutomationEventType,
+  AutomationRun,
+  AutomationStats,
+  SchedulerHealth,
+} from '@loomdesk/ipc/areas/scheduler'
+import { invoke, onEvent } from '../../ipc/index.ts'
+import { SharedReading, storePerKey } from '../../store/index.ts'
+
+/** Of those that were opened, so many stay at hand. */
+const KEPT_AUTOMATIONS = 10
+
+export const automationList = new SharedReading<readonly Automation[]>({
+  read: () => invoke('scheduler:list', {}),
+  follow: (onChange) => followAutomations(() => onChange()),
+})
+
+/** Whether anybody is there to start them on time. */
+export const schedulerHealth = new SharedReading<SchedulerHealth>({
+  read: () => invoke('scheduler:health'),
+  follow: (onChange) => followAutomations(() => onChange()),
+})
+
+/** Null for one that is gone. */
+export const automationOf = readingPerAutomation<AutomationDetails | null>((scheduleId) =>
+  invoke('scheduler:inspect', { scheduleId }),
+)
+
+/** The newest first. */
+export const runsOf = readingPerAutomation<readonly AutomationRun[]>((scheduleId) =>
+  invoke('scheduler:executions', { scheduleId }),
+)
+
+export const statsOf = readingPerAutomation<AutomationStats | null>((scheduleId) =>
+  invoke('scheduler:stats', { scheduleId }),
+)
+
+function readingPerAutomation<Value>(read: (scheduleId: string) => Promise<Value>) {
+  return storePerKey(
+    (scheduleId) =>
+      new SharedReading<Value>({
+        read: () => read(scheduleId),
+        follow: (onChange) =>
+          followAutomations((changedId = scheduleId) => {
+            if (changedId === scheduleId) onChange()
+          }),
+      }),
+    KEPT_AUTOMATIONS,
+  )
+}
+
+/** Calls back with the automation that has changed or run, or without one when it may be any. */
+function followAutomations(onChange: (scheduleId?: string) => void): () => void {
+  return onEvent(({ kind, payload }) => {
+    if (kind === 'scheduler-notification') onChange(payload.scheduleId)
+    else if (kind === 'remote-tombstone') onChange(payload.id)
+    // Times and labels come in the person's language.
+    else if (kind === 'config-changed' && payload.keys.includes('language')) onChange()
+  })
+}
+
+/** What an automation can wait for in place of a time. */
+export const eventTypes = new SharedReading<readonly AutomationEventType[]>({
+  read: () => invoke('scheduler:eventTypes'),
+})
+
+/** The newest first. */
+export const eventLog = new SharedReading<readonly AutomationEventEntry[]>({ read: () => invoke('scheduler:eventLog') })
