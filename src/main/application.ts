@@ -138,6 +138,7 @@ export async function runApplication(launch: Launch): Promise<void> {
     sessionExists: services.sessionExists,
     isUnattended: services.isUnattended,
     findAutomationName: services.findAutomationName,
+    automations: services.automations,
     quit,
   })
   presence.followLink(launchArguments)

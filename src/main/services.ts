@@ -42,7 +42,7 @@ import { openPlanLaunches, openProjectDeletions, openProjects } from './projects
 import { openProviders } from './providers/index.ts'
 import { openReviews } from './reviews/index.ts'
 import { openRemoteHosts } from './remoteHosts/index.ts'
-import { openScheduler } from './scheduler/index.ts'
+import { openScheduler, type SchedulerControl } from './scheduler/index.ts'
 import { createSecretStore } from './secrets/index.ts'
 import type { Service, ServiceBase, World } from './service/index.ts'
 import { openSessions } from './sessions/index.ts'
@@ -98,6 +98,7 @@ export interface Services {
   /** Whether an automation works there, and no person. */
   isUnattended(sessionId: string): boolean
   findAutomationName(scheduleId: string): string | undefined
+  automations: Pick<SchedulerControl, 'readStatus' | 'setAllEnabled'>
   disposers: readonly Disposer[]
 }
 
@@ -347,6 +348,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     sessionExists: (sessionId) => sessions.manager.store.get(sessionId) !== null,
     isUnattended: (sessionId) => sessions.manager.store.rawRecord(sessionId)?.marks?.automationRun !== undefined,
     findAutomationName: (scheduleId) => scheduler.control.findName(scheduleId),
+    automations: scheduler.control,
   }
 }
 

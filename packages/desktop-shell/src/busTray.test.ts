@@ -37,8 +37,8 @@ test('the icon comes with the panel, works, and comes again when that has restar
 
   desktop.openPanel()
   await desktop.seeIcon()
-  tray.setMenu([{ label: 'Salir', onClick: tell('salir') }])
-  expect(await desktop.readMenu()).toEqual(['Salir'])
+  tray.setMenu([{ label: 'Pausar' }, { label: 'Salir', onClick: tell('salir') }])
+  expect(await desktop.readMenu()).toEqual(['(Pausar)', 'Salir'])
   await desktop.choose('Salir')
   expect(told).toEqual(['icon', 'quit', 'salir'])
 })

@@ -166,11 +166,12 @@ class BusTray implements Tray {
     if (item === undefined) return [id, []]
     if (item === 'separator') return [id, [['type', ['s', 'separator']]]]
     // A single underscore marks the letter that chooses the item.
-    return [id, [['label', ['s', item.label.replaceAll('_', '__')]]]]
+    const label: [string, Typed] = ['label', ['s', item.label.replaceAll('_', '__')]]
+    return [id, item.onClick ? [label] : [label, ['enabled', ['b', false]]]]
   }
 
   #press(id: number, event: string): void {
     const item = this.#menu[id - 1]
-    if (event === 'clicked' && item !== undefined && item !== 'separator') item.onClick()
+    if (event === 'clicked' && item !== undefined && item !== 'separator') item.onClick?.()
   }
 }

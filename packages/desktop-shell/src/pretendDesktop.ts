@@ -85,9 +85,9 @@ export class PretendDesktop {
     await this.#call(ICON, 'Activate', 'ii', 0, 0)
   }
 
-  /** The lines of the icon's menu. */
+  /** The lines of the icon's menu. Those that cannot be chosen stand in brackets. */
   async readMenu(): Promise<string[]> {
-    return (await this.#readItems()).map(({ label }) => label)
+    return (await this.#readItems()).map(({ label, isOff }) => (isOff ? `(${label})` : label))
   }
 
   async choose(label: string): Promise<void> {
@@ -179,7 +179,7 @@ export class PretendDesktop {
     ]
     return children.map(([, [[id, properties]]]) => {
       const values = Object.fromEntries(properties.map(([name, [, [value]]]) => [name, String(value)]))
-      return { id, label: values['label'] ?? values['type'] ?? '' }
+      return { id, label: values['label'] ?? values['type'] ?? '', isOff: values['enabled'] === 'false' }
     })
   }
 }

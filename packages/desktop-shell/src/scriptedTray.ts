@@ -7,7 +7,9 @@ import type { ShellNotification, Tray, TrayItem, TrayOptions } from './shell.ts'
 export type TrayProgram = readonly [program: string, ...parameters: string[]]
 
 /** What the program is told, one line each. */
-type Wish = { menu: string[] } | { notification: number; title: string; body: string }
+type Wish =
+  | { menu: string[]; /** The places of those that cannot be chosen. */ off: number[] }
+  | { notification: number; title: string; body: string }
 
 /** The icon of a desktop that only its own programs can reach. */
 export async function openScriptedTray(options: TrayOptions, [program, ...parameters]: TrayProgram): Promise<Tray> {
@@ -35,7 +37,7 @@ export async function openScriptedTray(options: TrayOptions, [program, ...parame
     const [what, number = ''] = line.split(' ')
     const item = menu[Number(number)]
     if (what === 'icon') onClick()
-    else if (what === 'item' && item !== undefined && item !== 'separator') item.onClick()
+    else if (what === 'item' && item !== undefined && item !== 'separator') item.onClick?.()
     else if (what === 'notification') presses.get(Number(number))?.()
   })
   const lose = () => {
@@ -47,7 +49,10 @@ export async function openScriptedTray(options: TrayOptions, [program, ...parame
     isVisible: async () => isOpen,
     setMenu(next) {
       menu = next
-      tell({ menu: next.map((item) => (item === 'separator' ? '' : item.label)) })
+      tell({
+        menu: next.map((item) => (item === 'separator' ? '' : item.label)),
+        off: next.flatMap((item, index) => (item === 'separator' || item.onClick ? [] : index)),
+      })
     },
     async notify({ onClick: onPress, ...texts }: ShellNotification) {
       presses.clear()
@@ -87,9 +92,11 @@ function run() {
   const follow = (wish) => {
     if (!wish.menu) return void current.displayNotification(wish.body, { withTitle: wish.title })
     const menu = $.NSMenu.alloc.init
+    menu.setAutoenablesItems(false)
     wish.menu.forEach((label, index) => {
       if (!label) return menu.addItem($.NSMenuItem.separatorItem)
       const item = menu.addItemWithTitleActionKeyEquivalent(label, 'press:', '')
+      item.setEnabled(!wish.off.includes(index))
       item.setTarget(handler)
       item.setTag(index)
     })
@@ -144,6 +151,7 @@ function Follow($wish) {
     if ($wish.menu[$index]) {
       $item = $menu.Items.Add($wish.menu[$index])
       $item.Tag = $index
+      $item.Enabled = $wish.off -notcontains $index
       $item.add_Click({ Tell "item $($this.Tag)" })
     } else { [void]$menu.Items.Add('-') }
   }

@@ -175,7 +175,13 @@ export interface TrayOptions {
   onLost(): void
 }
 
-export type TrayItem = 'separator' | { label: string; onClick(): void }
+export type TrayItem =
+  | 'separator'
+  | {
+      label: string
+      /** Without it, the item is there and cannot be chosen. */
+      onClick?: (() => void) | undefined
+    }
 
 export interface Tray {
   /** Whether the person can see it at this moment. */

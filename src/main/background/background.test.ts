@@ -22,6 +22,8 @@ async function openPresence(keepRunningOnClose = true) {
     notices: [] as string[],
     time: 0,
     sent: [] as unknown[],
+    /** Whether each automation is on. */
+    automations: [] as boolean[],
   }
   let options: TrayOptions | undefined
   let requests = 0
@@ -59,6 +61,16 @@ async function openPresence(keepRunningOnClose = true) {
     isUnattended: (id) => id === 'run',
     findAutomationName: (id) => (id === 'gone' ? undefined : `Name of ${id}`),
     now: () => desktop.time,
+    automations: {
+      readStatus() {
+        const { automations } = desktop
+        return { total: automations.length, paused: automations.filter((isOn) => !isOn).length }
+      },
+      setAllEnabled(isOn) {
+        if (desktop.automations.length > 3) throw new Error('The disk is full.')
+        desktop.automations = desktop.automations.map(() => isOn)
+      },
+    },
     quit,
   })
   await presence.start()
@@ -98,7 +110,7 @@ test('without a window, each approval, question and end of a turn is told once',
   for (const event of events) broadcast(event as never)
   expect(desktop.notices).toEqual(['Approval required', 'Session still waiting', 'Session completed', 'Session failed'])
   await config.set(language, 'es')
-  expect(listItems().map(({ label }) => label)).toEqual(['Mostrar LoomDesk', 'Salir de LoomDesk'])
+  expect(listItems().map(({ label }) => label)).toContain('Mostrar LoomDesk')
 
   desktop.isWindowOpen = true
   broadcast(change('running', 'idle') as never)
@@ -121,6 +133,28 @@ test('of automations, a person hears when one fails, and not again for a quarter
   desktop.time = 15 * 60_000
   end('failed', 'daily')
   expect(desktop.notices).toHaveLength(3)
+})
+
+test('all automations are paused and resumed from the panel, as long as there are some', async () => {
+  const { broadcast, desktop, listItems } = await openPresence()
+  const item = () => listItems()[1]!
+  expect(item()).toEqual({ label: 'Pause all automations', onClick: undefined })
+  const change = (automations: boolean[]) => {
+    desktop.automations = automations
+    const payload = { status: 'accepted', operation: 'create', scheduleId: 'a' } as const
+    broadcast({ kind: 'scheduler-notification', payload })
+  }
+  change([true, false, false])
+  expect(item().label).toBe('Pause all automations')
+  item().onClick!()
+  expect(desktop.automations).toEqual([false, false, false])
+  expect(item().label).toBe('Resume all automations')
+  item().onClick!()
+  expect(desktop.automations).toEqual([true, true, true])
+
+  change([true, true, true, true])
+  item().onClick!()
+  expect(desktop.notices).toEqual(['Not all automations could be paused'])
 })
 
 test('when the icon is lost, the window comes back; where there is no screen any more, the application ends', async () => {

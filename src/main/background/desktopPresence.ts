@@ -1,4 +1,5 @@
 import type { DesktopShell, ShellNotification, Tray, TrayItem } from '@loomdesk/desktop-shell'
+import { formatError } from '@loomdesk/engine-shared'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import { backgroundPrefs, trayNoticeSeen, type SessionLink } from '@loomdesk/ipc/areas/background'
 import { language } from '@loomdesk/ipc/areas/system'
@@ -19,6 +20,11 @@ interface Needs extends Pick<ServiceBase, 'config' | 'log' | 'now' | 'onEvent'> 
   isUnattended(sessionId: string): boolean
   /** Nothing for an automation that is gone. */
   findAutomationName(scheduleId: string): string | undefined
+  automations: {
+    readStatus(): { total: number; paused: number }
+    /** Pauses or resumes all of them. It throws when it could not be done with some. */
+    setAllEnabled(isOn: boolean): void
+  }
   quit(): void
 }
 
@@ -145,12 +151,41 @@ export class DesktopPresence {
   }
 
   get #menu(): readonly TrayItem[] {
-    const { show, quit } = trayTexts[this.#language]
+    const { show, quit, pauseAll, resumeAll } = trayTexts[this.#language]
+    const { total, paused } = this.#readAutomations()
+    const arePaused = total > 0 && paused === total
     return [
       { label: show, onClick: () => void this.#show() },
       'separator',
+      {
+        label: arePaused ? resumeAll : pauseAll,
+        onClick: total > 0 ? () => this.#switchAutomations(arePaused) : undefined,
+      },
+      'separator',
       { label: quit, onClick: () => void this.requestQuit() },
     ]
+  }
+
+  /** Those that cannot be read cannot be paused either. */
+  #readAutomations(): { total: number; paused: number } {
+    try {
+      return this.#needs.automations.readStatus()
+    } catch (error) {
+      this.#needs.log.warn({ err: error }, 'The automations cannot be read')
+      return { total: 0, paused: 0 }
+    }
+  }
+
+  #switchAutomations(isOn: boolean): void {
+    const { automations, log } = this.#needs
+    try {
+      automations.setAllEnabled(isOn)
+    } catch (error) {
+      log.warn({ err: error, isOn }, 'Not all automations could be switched')
+      const { notPaused, notResumed } = trayTexts[this.#language]
+      void this.#notify({ title: isOn ? notResumed : notPaused, body: formatError(error) })
+    }
+    this.#tray?.setMenu(this.#menu)
   }
 
   #openSession(link: SessionLink): void {
@@ -168,6 +203,7 @@ export class DesktopPresence {
         onClick: () => this.#open(sessionId),
       })
     }
+    if (event.kind === 'scheduler-notification') this.#tray?.setMenu(this.#menu)
     if (this.#needs.window.isOpen()) return
     const notice = sessionNoticeOf(event)
     if (!notice || this.#needs.isUnattended(notice.sessionId)) return

@@ -1,1 +1,2 @@
 export { openScheduler } from './openScheduler.ts'
+export type { SchedulerControl } from './schedulerControl.ts'

@@ -4,7 +4,7 @@ import {
   type ScheduleBook,
   ScheduleRevisionConflict,
 } from '@loomdesk/engine-core'
-import { findRootSession, withoutUndefined } from '@loomdesk/engine-shared'
+import { findRootSession, formatError, withoutUndefined } from '@loomdesk/engine-shared'
 import { type ChannelAnswer, type ChannelRequest, type EventEnvelope, localizedError } from '@loomdesk/ipc'
 import type {
   Automation,
@@ -230,6 +230,26 @@ export class SchedulerControl {
   async resume(input: ChannelRequest<'scheduler:resume'> & Caller): Promise<Automation> {
     await this.#authorize('resume', input)
     return this.#setEnabled('resume', input)
+  }
+
+  /** How many could run by themselves, and how many of them are paused. */
+  readStatus(): { total: number; paused: number } {
+    const usable = this.list().filter(({ problem }) => problem === undefined)
+    return { total: usable.length, paused: usable.filter(({ enabled }) => !enabled).length }
+  }
+
+  /** For the person's own click outside of the window, where no card can be shown. Throws once all others have changed. */
+  setAllEnabled(isOn: boolean): void {
+    const failures: unknown[] = []
+    for (const { scheduleId, revision, enabled, problem } of this.list()) {
+      if (enabled === isOn || problem !== undefined) continue
+      try {
+        this.#setEnabled(isOn ? 'resume' : 'pause', { scheduleId, expectedRevision: revision })
+      } catch (error) {
+        failures.push(error)
+      }
+    }
+    if (failures.length > 0) throw new Error(failures.map(formatError).join('\n'))
   }
 
   /** Its tasks go with it, unless another automation runs them. */
