@@ -1,29 +1,16 @@
 import { ListTodo } from 'lucide-react'
-import { contribute, lazyPiece, lazyView } from '../../contributions/index.ts'
+import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import type { AutomationsPageProps } from '../automations/AutomationsPage.tsx'
 import { WorkflowNewsRow } from './WorkflowNewsRow.tsx'
 
-declare module '../../contributions/views.ts' {
-  interface Views {
-    automations: AutomationsPageProps
-  }
-}
-
 contribute('workflows', {
-  views: {
-    automations: {
-      title: () => 'workflows.title',
-      Page: lazyView(async () => (await import('./WorkflowsPage.tsx')).WorkflowsPage),
-    },
-  },
   commands: {
     workflows: {
       label: 'workflows.title',
       icon: ListTodo,
       in: ['account'],
-      run: ({ openView }) => openView('automations', {}),
+      run: ({ openView }) => openView('automations', { tab: 'workflows' }),
     },
   },
   // It says more than that agents are at work.
