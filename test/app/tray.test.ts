@@ -33,6 +33,7 @@ test.runIf(process.platform === 'linux')(
 
     const application = await computer.start()
     await desktop.seeIcon()
+    expect(await desktop.readMenu()).toContain('(Pause all automations)')
     await connectModels(application, server.url)
     const begin = async (text: string) => {
       const { id: sessionId } = await ask(application, 'session:create', { projectPath, environmentId: 'local' })

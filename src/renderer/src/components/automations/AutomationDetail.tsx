@@ -1,9 +1,8 @@
 import type { Automation, AutomationDetails } from '@loomdesk/ipc/areas/scheduler'
 import { Play, Trash2 } from 'lucide-react'
-import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
-import { Button, ConfirmModal, Icon, IconButton, InlineError, Spinner } from '../ui/index.ts'
+import { Button, Icon, IconButton, InlineError, Spinner, useAttempt } from '../ui/index.ts'
 import { SubPage } from '../ui/SubPage.tsx'
 import { remove, runNow, tellChange } from './automationChanges.ts'
 import { AutomationEditor } from './AutomationEditor.tsx'
@@ -57,33 +56,33 @@ function KnownAutomation({ scheduleId, onBack }: { scheduleId: string; onBack():
   )
 }
 
+/** What they do is asked about before it happens. */
 function AutomationActions({ automation, onRemoved }: { automation: AutomationDetails; onRemoved(): void }) {
   const { t } = useTranslation()
   const approver = useApprover()
-  const [isRemoving, setRemoving] = useState(false)
+  const { isBusy, attempt } = useAttempt()
   const { scheduleId, name, enabled } = automation
   return (
     <div className="flex shrink-0 items-center gap-2">
       <StatusSwitch automation={automation} />
       <Button
         variant="secondary"
-        disabled={!enabled}
-        onClick={() => void tellChange(runNow(scheduleId, approver), t('automations.notStarted', { name }))}
+        disabled={!enabled || isBusy}
+        onClick={() =>
+          void attempt(() => tellChange(runNow(scheduleId, approver), t('automations.notStarted', { name })))
+        }
       >
         <Icon icon={Play} size="sm" />
         {t('automations.run')}
       </Button>
-      <IconButton icon={Trash2} label={t('automations.remove')} onClick={() => setRemoving(true)} />
-      <ConfirmModal
-        open={isRemoving}
-        onOpenChange={setRemoving}
-        destructive
-        title={t('automations.removeTitle', { name })}
-        description={t('automations.removeHint')}
-        confirmLabel={t('automations.remove')}
-        cancelLabel={t('common.cancel')}
-        onConfirm={() =>
-          void tellChange(remove(automation, approver).then(onRemoved), t('automations.notRemoved', { name }))
+      <IconButton
+        icon={Trash2}
+        label={t('automations.remove')}
+        disabled={isBusy}
+        onClick={() =>
+          void attempt(() =>
+            tellChange(remove(automation, approver).then(onRemoved), t('automations.notRemoved', { name })),
+          )
         }
       />
     </div>

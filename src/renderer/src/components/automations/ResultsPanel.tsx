@@ -9,7 +9,7 @@ import { useStore } from '../../store/index.ts'
 import { useSession } from '../sessions/index.ts'
 import { Markdown } from '../ui/Markdown.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
-import { Button, cn, InlineError, Modal, Skeleton, StatusMark } from '../ui/index.ts'
+import { Button, cn, InlineError, Modal, Skeleton, StatusMark, useAttempt } from '../ui/index.ts'
 import { runNow, tellChange } from './automationChanges.ts'
 import { formatIsoTime, runLooks } from './automationLook.ts'
 import { runsOf, statsOf } from './automationStore.ts'
@@ -96,6 +96,7 @@ function RunRow({ run, canRepeat, onReport }: RunRowProps) {
   const { openSession } = useWorkbench()
   const approver = useApprover()
   const [showsFiles, setShowsFiles] = useState(false)
+  const { isBusy, attempt } = useAttempt()
   const conversation = useSession(run.sessionId ?? null)
   const { scheduleId, status, triggeredAt, durationMs, costUsd, error, accessibleLabel } = run
   const { tone, label } = runLooks[status]
@@ -142,7 +143,10 @@ function RunRow({ run, canRepeat, onReport }: RunRowProps) {
             <Button
               size="sm"
               variant="ghost"
-              onClick={() => void tellChange(runNow(scheduleId, approver), t('automations.results.notRepeated'))}
+              disabled={isBusy}
+              onClick={() =>
+                void attempt(() => tellChange(runNow(scheduleId, approver), t('automations.results.notRepeated')))
+              }
             >
               {t('automations.results.retry')}
             </Button>

@@ -234,6 +234,20 @@ test('what is changed after a look at a run is confirmed in a conversation of th
   await waitFor(() => expect(sent[0]?.[1]).toMatchObject({ approvalSessionId: 'last' }))
 })
 
+test('a deleted automation is gone from the list', async () => {
+  bridge.answer({
+    'scheduler:delete'({ scheduleId, expectedRevision }) {
+      sent.push(['delete', expectedRevision])
+      automations = automations.filter((one) => one.scheduleId !== scheduleId)
+    },
+  })
+  automations.push(automationOf('old'))
+  const user = show({ filter: 'all', scheduleId: 'old' })
+  await user.click(await button('Delete'))
+  await screen.findByText('1 automation')
+  expect(sent).toEqual([['delete', 3]])
+})
+
 test('without a conversation nothing is sent', async () => {
   sessions = []
   const user = show({ filter: 'all', scheduleId: 'builds' })

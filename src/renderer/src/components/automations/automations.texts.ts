@@ -57,9 +57,6 @@ const en = {
     gone: 'This automation no longer exists.',
     run: 'Run now',
     remove: 'Delete',
-    removeTitle: 'Delete “{{name}}”?',
-    removeHint:
-      'Its history and the conversations of its runs go with it. What the agent has done in your files stays.',
     understood: 'What I understood',
     next: 'Next run: {{time}}',
     noNext: 'No next run',
@@ -222,9 +219,6 @@ const es: typeof en = {
     gone: 'Esta automatización ya no existe.',
     run: 'Ejecutar ahora',
     remove: 'Eliminar',
-    removeTitle: '¿Eliminar «{{name}}»?',
-    removeHint:
-      'Su historial y las conversaciones de sus ejecuciones se van con ella. Lo que el agente ha hecho en tus archivos se queda.',
     understood: 'Lo que he entendido',
     next: 'Próxima vez: {{time}}',
     noNext: 'No hay próxima vez',
