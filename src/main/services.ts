@@ -247,7 +247,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     requireProjectAccess: (projectId, surface) => projects.access.requireProjectAccess(projectId, surface),
     findUser: (...workflow) => scheduler.control.findWorkflowUser(...workflow),
   })
-  const scheduler = openScheduler({ ...world, workflows })
+  const scheduler = openScheduler({ ...world, jobs, memory, workflows })
 
   const browser = openBrowser({
     ...world,

@@ -204,6 +204,10 @@ export class DesktopPresence {
       })
     }
     if (event.kind === 'scheduler-notification') this.#tray?.setMenu(this.#menu)
+    if (event.kind === 'automation-notice') {
+      const { title, body } = event.payload
+      void this.#notify({ title, body, onClick: () => this.#open(undefined) })
+    }
     if (this.#needs.window.isOpen()) return
     const notice = sessionNoticeOf(event)
     if (!notice || this.#needs.isUnattended(notice.sessionId)) return

@@ -147,6 +147,27 @@ export class MemoryProposalStore {
     await this.#decide(id, 'rejected', async () => {})
   }
 
+  /** Removes what nobody has answered in time, and answers it. Only the scheduler does so: people decide. */
+  async expire({
+    now = this.#now(),
+    sessionId,
+  }: {
+    actor: 'scheduler'
+    now?: number
+    sessionId?: string
+  }): Promise<MemoryProposal[]> {
+    const isOpen = ({ createdAt, status, ...proposal }: MemoryProposal) =>
+      status !== 'pending' ||
+      createdAt > now - PERIOD_MS ||
+      (sessionId !== undefined && proposal.sessionId !== sessionId)
+    return withFileLock(this.#path, () => {
+      const { proposals } = readDocument(this.#path)
+      const expired = proposals.filter((proposal) => !isOpen(proposal))
+      if (expired.length > 0) this.#write(proposals.filter(isOpen))
+      return expired
+    })
+  }
+
   async #decide(
     id: string,
     status: MemoryProposal['status'],
@@ -162,13 +183,12 @@ export class MemoryProposalStore {
   }
 
   async #change(change: (proposals: MemoryProposal[]) => Promise<MemoryProposal[]>): Promise<void> {
-    await withFileLock(this.#path, async () => {
-      const document: ProposalDocument = {
-        version: MEMORY_PROPOSAL_STORE_VERSION,
-        proposals: await change(this.#read()),
-      }
-      writeJsonAtomic(this.#path, document, 2, { mode: 0o600 })
-    })
+    await withFileLock(this.#path, async () => this.#write(await change(this.#read())))
+  }
+
+  #write(proposals: MemoryProposal[]): void {
+    const document: ProposalDocument = { version: MEMORY_PROPOSAL_STORE_VERSION, proposals }
+    writeJsonAtomic(this.#path, document, 2, { mode: 0o600 })
   }
 
   /** What was decided or never answered leaves after a while, or a project could take no more proposals. */

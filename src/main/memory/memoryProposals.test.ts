@@ -130,3 +130,15 @@ test('a tray fills up, and empties with time, whatever the person has decided', 
   await propose({ ...tabs, text: 'Fact 2' })
   expect(proposals.list('s')).toHaveLength(1)
 })
+
+test('what nobody has answered in time is removed, and its conversation hears of it', async () => {
+  await propose(tabs)
+  now += 13 * DAY_MS
+  await propose(cents)
+  expect(await proposals.expire({ actor: 'scheduler' })).toEqual([])
+  now += 2 * DAY_MS
+  expect(await proposals.expire({ actor: 'scheduler', sessionId: 'another' })).toEqual([])
+  expect(await proposals.expire({ actor: 'scheduler' })).toMatchObject([{ payload: { memory: { name: 'tabs' } } }])
+  expect(findInFiles(tabs.description)).toBe('')
+  expect(proposals.list('s')).toMatchObject([{ subject: 'Ana' }])
+})

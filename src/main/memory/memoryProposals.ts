@@ -101,6 +101,15 @@ export class MemoryProposals {
     this.#announce(origin)
   }
 
+  /** For the scheduler: removes what nobody has answered in time, and answers it. */
+  async expire(options: Parameters<MemoryProposalStore['expire']>[0]): Promise<readonly MemoryProposal[]> {
+    const expired = await this.#store.expire(options)
+    for (const [sessionId, [origin]] of Map.groupBy(expired, (proposal) => proposal.sessionId)) {
+      if (origin) this.#announce({ sessionId, projectId: origin.projectId })
+    }
+    return expired
+  }
+
   /** A person may answer in another session of the project. */
   #findOrigin(sessionId: string, id: string): Origin {
     const projectId = this.#findProject(sessionId)

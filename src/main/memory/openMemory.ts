@@ -14,6 +14,7 @@ import { createMemoryModel, type MemoryModelNeeds } from './memoryModel.ts'
 import { MemoryProposals } from './memoryProposals.ts'
 import { ProjectNotes, type RememberingSession } from './projectNotes.ts'
 import { SessionMemories } from './sessionMemories.ts'
+import { reviewTeamMemories } from './teamMemoryStore.ts'
 
 interface Needs extends ServiceBase, Pick<MemoryModelNeeds, 'askHelper'> {
   /** Where the desktop keeps the key that protects the stored ones. */
@@ -85,6 +86,11 @@ export function openMemory({ sessions: { changes, engines, store }, ...base }: N
   }
   return {
     folders,
+    /** What automations keep in order. */
+    maintenance: {
+      expireProposals: (options: Parameters<MemoryProposals['expire']>[0]) => proposals.expire(options),
+      reviewTeamMemories,
+    },
     /** As the agent of a session gets them. */
     readProjectNotes: (sessionId: string) => notes.readEntries(getSession(sessionId)),
     settings: [memoryEnabled, memoryDirectory, teamMemoryEnabled, memoryRuntime],

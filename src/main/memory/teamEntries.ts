@@ -137,6 +137,35 @@ export function findDisagreements(entries: readonly TeamEntry[]): TeamEntry[][] 
   return byKind.filter((group) => new Set(group.map(normalizeSubject)).size > 1)
 }
 
+interface TeamReview {
+  /** How many entries hold, and how many are history. */
+  active: number
+  superseded: number
+  conflicts: TeamEntry[][]
+  /** What speaks of code that is gone. Empty where nobody can look. */
+  stale: TeamEntry[]
+}
+
+export function reviewTeamMemory(
+  entries: readonly TeamEntry[],
+  { existsInCode }: { existsInCode?: ((reference: string) => boolean) | undefined } = {},
+): TeamReview {
+  const active = entries.filter(isActive)
+  return {
+    active: active.length,
+    superseded: entries.length - active.length,
+    conflicts: findDisagreements(entries),
+    stale: existsInCode
+      ? active.filter(({ body }) => listReferences(body).some((reference) => !existsInCode(reference)))
+      : [],
+  }
+}
+
+/** The files that a text names, written as code: `src/main.ts:12`. */
+function listReferences(body: string): string[] {
+  return [...body.matchAll(/`([\w@.-]+(?:\/[\w@.-]+)+)(?::\d+)?`/g)].map(([, path = '']) => path)
+}
+
 function parseWho(who: string): Pick<TeamEntry, 'subject' | 'role'> {
   if (who === SHOWN_AGENT) return { subject: AGENT_SUBJECT }
   // Without its end, a name with thousands of brackets would be searched again from each of them.

@@ -9,6 +9,7 @@ import { appendEntry, readAllEntries, upsertTopicPointer } from './teamFiles.ts'
 import {
   findClash,
   resolveActiveTeamDir,
+  reviewTeamMemories,
   teamMemoryOverview,
   teamMemoryPerson,
   teamMemoryTopic,
@@ -171,6 +172,16 @@ test('an intent meets the newest decision about the same thing', async () => {
     active: 3,
     conflicts: [[{ subject: 'Ana Díaz' }, { subject: 'Ben' }]],
   })
+})
+
+test('what the team holds of files that are gone is found, in each repository once', async () => {
+  const { project, teamDir } = useTeam()
+  writeFileSync(join(project, 'src', 'cart.ts'), '')
+  await appendEntry(teamDir, { ...prices, body: 'Totals come from `src/cart.ts:12`, not from `npm run totals`.' })
+  await appendEntry(teamDir, { ...prices, kind: 'compromiso', body: 'I tidy up `src/old/cart.ts`.' })
+  const folders = [project, join(project, 'src'), useFolder()]
+  expect(await reviewTeamMemories(folders)).toEqual({ active: 2, superseded: 0, conflicts: [], stale: [] })
+  expect((await reviewTeamMemories(folders, { withCode: true })).stale).toMatchObject([{ kind: 'compromiso' }])
 })
 
 test('agents remember their team where the repository does, unless somebody chose otherwise', () => {

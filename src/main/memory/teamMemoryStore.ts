@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import { TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from '@loomdesk/engine-shared'
 import type { TeamMemoryOverview, TeamVoice } from '@loomdesk/ipc/areas/memory'
 import type { RecalledMemory } from './messageMemory.ts'
 import { readEnvFlag } from './readEnvFlag.ts'
-import { findDisagreements, isActive, isAgentEntry, renderEntry, type TeamEntry } from './teamEntries.ts'
+import { isActive, isAgentEntry, renderEntry, reviewTeamMemory, type TeamEntry } from './teamEntries.ts'
 import {
   liesInRepository,
   listPeople,
@@ -32,15 +33,32 @@ const COMMON_WORDS = new Set(
 
 export async function teamMemoryOverview(projectPath: string): Promise<TeamMemoryOverview> {
   const directory = resolveTeamMemoryDir(projectPath)
-  const entries = await readAllEntries(directory)
-  const active = entries.filter(isActive).length
+  const { active, superseded, conflicts } = reviewTeamMemory(await readAllEntries(directory))
   return {
     directory,
     people: await listPeople(directory),
     topics: await listTopics(directory),
     active,
-    superseded: entries.length - active,
-    conflicts: findDisagreements(entries).map((group) => group.map(toVoice)),
+    superseded,
+    conflicts: conflicts.map((group) => group.map(toVoice)),
+  }
+}
+
+/** The same over several projects, with the entries that speak of files which are gone. */
+export async function reviewTeamMemories(projectPaths: readonly string[], { withCode = false } = {}) {
+  const directories = new Set(projectPaths.map(resolveTeamMemoryDir).filter((directory) => existsSync(directory)))
+  const reviews = await Promise.all(
+    [...directories].map(async (directory) => {
+      const root = resolve(directory, '..', '..')
+      const existsInCode = (path: string) => existsSync(join(root, path))
+      return reviewTeamMemory(await readAllEntries(directory), withCode ? { existsInCode } : {})
+    }),
+  )
+  return {
+    active: reviews.reduce((total, { active }) => total + active, 0),
+    superseded: reviews.reduce((total, { superseded }) => total + superseded, 0),
+    conflicts: reviews.flatMap(({ conflicts }) => conflicts),
+    stale: reviews.flatMap(({ stale }) => stale),
   }
 }
 

@@ -13,8 +13,9 @@ import { RunFiles } from './runFiles.ts'
 import { SchedulerControl } from './schedulerControl.ts'
 import { SchedulerRuntime } from './schedulerRuntime.ts'
 import { createSchedulerTools } from './schedulerTools.ts'
+import type { TargetNeeds } from './schedulerTargets.ts'
 
-interface Needs extends World {
+interface Needs extends World, TargetNeeds {
   workflows: Pick<ReturnType<typeof openWorkflows>, 'runner' | 'store'>
 }
 

@@ -8,8 +8,9 @@ import { watchFolder } from '../watch/index.ts'
 import type { openWorkflows } from '../workflows/index.ts'
 import { AutomationSessions } from './automationSessions.ts'
 import { SchedulerLease } from './schedulerLease.ts'
+import { createSchedulerTargets, type TargetNeeds } from './schedulerTargets.ts'
 
-interface Needs extends World {
+interface Needs extends World, TargetNeeds {
   workflows: Pick<ReturnType<typeof openWorkflows>, 'runner'>
   specs: CronSpecsLocation
   /** Tells interfaces. */
@@ -55,6 +56,7 @@ export class SchedulerRuntime {
       logger: toEngineLogger(log),
       runtimeHandlers: this.#sessions,
       runWorkflow: (...request) => this.#sessions.runWorkflow(...request),
+      targets: createSchedulerTargets(this.#needs),
       guards: createGuards(needs.sessions),
       ownerId: `${needs.host}:${process.pid}`,
       isAlone: true,
@@ -124,7 +126,8 @@ function createGuards({ store }: World['sessions']): ScheduledRunGuards {
       async get(sessionId) {
         const session = store.rawRecord(sessionId)
         if (!session) return undefined
-        return { status: session.archived ? 'archived' : session.state, ownerKind: session.origin ?? 'person' }
+        // Only programs run in a session that is there already, which is no work for its agent.
+        return { status: session.archived ? 'archived' : session.state, ownerKind: 'program' }
       },
     },
     approvals: { hasUnattendedPending: async (sessionId) => store.rawRecord(sessionId)?.pendingApproval === true },

@@ -5,7 +5,7 @@ export { findExtension, isText } from './mediaTypes.ts'
 export { redactBackgroundText } from './redactBackgroundText.ts'
 export { SessionFiles } from './sessionFiles.ts'
 export { readTextSlice, searchText } from './storedText.ts'
-export { type ToolArtifact, ToolArtifactStore } from './toolArtifactStore.ts'
+export { type ArtifactRetention, type ToolArtifact, ToolArtifactStore } from './toolArtifactStore.ts'
 export {
   createEvidenceRecorder,
   type EvidenceFile,

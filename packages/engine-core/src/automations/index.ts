@@ -39,8 +39,14 @@ export {
   type RunUsage,
   writeCronRunReport,
 } from './runReport.ts'
+export { MaintenanceServiceRegistry, registerEngineMaintenanceServices } from './maintenanceServices.ts'
 export type { ScheduledRunGuards } from './runGuards.ts'
 export { ScheduleBook, type ScheduleStats, type UpcomingRun } from './scheduleBook.ts'
+export {
+  createBackgroundJobTargetAdapter,
+  createMaintenanceTargetAdapter,
+  createNotificationTargetAdapter,
+} from './targetAdapters.ts'
 export { slugifyCronSpecName } from './specFields.ts'
 export { type CronSpecsLocation, resolveCronSpecsDir } from './specFile.ts'
 export {

@@ -7,7 +7,7 @@ export interface SchedulerTargetAdapter {
   execute(context: SchedulerTargetContext): Promise<SchedulerTargetResult>
 }
 
-interface SchedulerTargetContext {
+export interface SchedulerTargetContext {
   run: CronRunRecord
   owner?: ScheduleOwner | undefined
   /** Of the automation's target. */
@@ -24,4 +24,27 @@ interface SchedulerTargetResult {
   resourceId?: string
   message?: string
   data?: unknown
+}
+
+type SchedulerTargetErrorCode =
+  | 'duplicate-maintenance-service'
+  | 'invalid-maintenance-service'
+  | 'invalid-target-config'
+  | 'unknown-maintenance-service'
+
+export class SchedulerTargetError extends Error {
+  readonly code: SchedulerTargetErrorCode
+
+  constructor(code: SchedulerTargetErrorCode, message: string) {
+    super(message)
+    this.code = code
+  }
+}
+
+export function isHeadless({ headless, appState }: SchedulerTargetContext): boolean {
+  return headless === true || appState === 'closed'
+}
+
+export function isFilled(value: unknown): value is string {
+  return typeof value === 'string' && value.trim() !== ''
 }

@@ -21,6 +21,7 @@ import { BackgroundJobStore } from './backgroundJobStore.ts'
 import { jobFiles } from './jobDirectory.ts'
 import { readJobLog } from './jobLog.ts'
 import { LocalJobs } from './localJobs.ts'
+import { BackgroundOutputLifecycle } from './outputLifecycle.ts'
 import { RemoteJobs } from './remoteJobs.ts'
 import { remoteJobFolder } from './remoteScripts.ts'
 
@@ -31,10 +32,6 @@ const LOCK_CHECK_MS = 1_000
 const BACKGROUND_LOG_TAIL_BYTES = 4_000
 
 const LOG_READ_BYTES = 12_000
-const LONGEST_LOG_READ_BYTES = 256 * 1024
-
-/** How long the output of an ended job is kept. */
-const OUTPUT_GRACE_MS = 7 * 24 * 60 * 60_000
 
 export interface BackgroundJobServiceNeeds {
   /** Gets a folder `background-jobs`. */
@@ -102,6 +99,7 @@ interface JobPlace {
 /** Runs programs that outlive the turns of agents, and the application itself. */
 export class BackgroundJobService {
   readonly store: BackgroundJobStore
+  readonly #outputs: BackgroundOutputLifecycle
   readonly #needs: BackgroundJobServiceNeeds
   readonly #now: () => number
   readonly #local: LocalJobs
@@ -117,6 +115,7 @@ export class BackgroundJobService {
     this.#needs = needs
     this.#now = needs.now ?? Date.now
     this.store = new BackgroundJobStore(folder, needs.logger)
+    this.#outputs = new BackgroundOutputLifecycle({ now: this.#now })
     this.#local = new LocalJobs(join(folder, 'jobs'))
     this.#remote = new RemoteJobs({
       now: this.#now,
@@ -240,7 +239,17 @@ export class BackgroundJobService {
   }
 
   readLogForSession(jobId: string, sessionId: string, offset = 0, limit = LOG_READ_BYTES): BackgroundJobLog {
-    return this.#readLog(this.getForSession(jobId, sessionId), offset, Math.min(limit, LONGEST_LOG_READ_BYTES))
+    this.#followOutput(this.getForSession(jobId, sessionId))
+    const leaseId = this.#outputs.acquireLease(jobId, 'tool')
+    try {
+      const chunk = this.#outputs.read(jobId, offset, limit)
+      return { ...chunk, text: this.redact(chunk.text) }
+    } catch (error) {
+      if (!hasErrorCode(error, 'ENOENT')) throw error
+      throw new Error(`background output is unavailable: ${jobId}`, { cause: error })
+    } finally {
+      this.#outputs.releaseLease(jobId, leaseId)
+    }
   }
 
   /** Keeps secrets out of a text that leaves its job. */
@@ -258,13 +267,15 @@ export class BackgroundJobService {
   }
 
   /** Removes the output of jobs that have ended long ago. */
-  cleanup(): void {
-    if (this.#isClosed) return
-    const oldest = this.#now() - OUTPUT_GRACE_MS
+  cleanup(): ReturnType<BackgroundOutputLifecycle['cleanup']> {
+    if (this.#isClosed) return { inspected: 0, evicted: [], bytesBefore: 0, bytesAfter: 0 }
     for (const jobId of this.#local.listFolders()) {
       const job = this.store.get(jobId)
-      if (job && isJob(job) && !isActive(job) && (job.endedAt ?? job.createdAt) < oldest) this.#removeOutput(jobId)
+      if (job && isJob(job)) this.#followOutput(job)
     }
+    const cleaned = this.#outputs.cleanup()
+    for (const jobId of cleaned.evicted) this.#removeFolder(jobId)
+    return cleaned
   }
 
   /** Ends what still runs for a session. Other machines are told, but not waited for: nothing there writes here. */
@@ -441,26 +452,31 @@ export class BackgroundJobService {
     })
   }
 
-  #readLog(job: BackgroundJobRecord, offset: number, limit: number): BackgroundJobLog {
-    try {
-      const range = { offset, limit, isComplete: !isActive(job) }
-      const chunk = readJobLog(job.logPath ?? jobFiles(this.#local.getFolder(job.jobId)).log, range)
-      return { ...chunk, text: this.redact(chunk.text) }
-    } catch (error) {
-      if (!hasErrorCode(error, 'ENOENT')) throw error
-      throw new Error(`background output is unavailable: ${job.jobId}`, { cause: error })
-    }
+  /** What earlier runs of the application have left is registered as soon as somebody asks for it. */
+  #followOutput(job: BackgroundJobRecord): void {
+    const { jobId, sessionId, createdAt, endedAt = createdAt, stdoutTail = '' } = job
+    if (this.#outputs.isEvicted(jobId)) return
+    const { log, ...sidecars } = jobFiles(this.#local.getFolder(jobId))
+    const output = { jobId, sessionId, createdAt, logPath: job.logPath ?? log, sidecarPaths: Object.values(sidecars) }
+    this.#outputs.register({ ...output, jobActive: isActive(job) })
+    if (!isActive(job)) this.#outputs.markTerminal(jobId, endedAt, Buffer.byteLength(stdoutTail))
   }
 
-  #readTail(job: BackgroundJobRecord): string {
+  #readTail({ jobId, logPath = jobFiles(this.#local.getFolder(jobId)).log }: BackgroundJobRecord): string {
+    const range = { offset: -BACKGROUND_LOG_TAIL_BYTES, limit: BACKGROUND_LOG_TAIL_BYTES, isComplete: true }
     try {
-      return this.#readLog({ ...job, status: 'unknown' }, -BACKGROUND_LOG_TAIL_BYTES, BACKGROUND_LOG_TAIL_BYTES).text
+      return this.redact(readJobLog(logPath, range).text)
     } catch {
       return ''
     }
   }
 
   #removeOutput(jobId: string): void {
+    this.#outputs.forget(jobId)
+    this.#removeFolder(jobId)
+  }
+
+  #removeFolder(jobId: string): void {
     rmSync(this.#local.getFolder(jobId), { recursive: true, force: true })
   }
 }

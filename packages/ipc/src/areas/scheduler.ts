@@ -338,6 +338,8 @@ declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof schedulerChannels> {}
   interface EventPayloads {
     'scheduler-notification': SchedulerNotification
+    /** What an automation is there to tell people. */
+    'automation-notice': { title: string; body: string; severity: string }
     /** Is gone for good. Devices that keep a copy drop it. */
     'remote-tombstone': { resource: 'schedule'; id: string; revision: number }
   }

@@ -1,0 +1,9 @@
+export {
+  assertTimestamp,
+  createLifecycleMetadata,
+  createOwnership,
+  type LifecycleRecord,
+  type Ownership,
+  type ResourceRevision,
+  RevisionConflictError,
+} from './lifecycleRecord.ts'
