@@ -65,8 +65,10 @@ test('tasks change with their automation and go with it, and those of others sta
   expect(await listLinks()).toHaveLength(3)
 
   const prompt = 'Look after the builds.'
-  const simple = await invoke('scheduler:update', { ...change, expectedRevision: changed.revision, prompt })
+  const name = 'Builds'
+  const simple = await invoke('scheduler:update', { ...change, expectedRevision: changed.revision, name, prompt })
   expect(simple.workflow).toBeUndefined()
+  expect(takeCards().at(-1)?.input).toEqual({ scheduleId, name: input.name, newName: name, prompt })
   expect(await listLinks()).toEqual([other.workflow])
 
   const { workflowId: id, version } = other.workflow!

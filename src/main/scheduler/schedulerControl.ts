@@ -289,10 +289,15 @@ export class SchedulerControl {
   async #authorize(
     action: ScheduleAction,
     { scheduleId, approvalSessionId: sessionId, signal }: Caller & { scheduleId?: string },
-    details: object = {},
+    { name: newName, ...details }: { name?: string | undefined } = {},
   ): Promise<void> {
-    const { title: name } = (scheduleId && this.#needs.getService().getScheduleSpec(scheduleId)) || {}
-    const input = withoutUndefined({ scheduleId, name, ...details })
+    const title = scheduleId === undefined ? newName : this.findName(scheduleId)
+    const input = withoutUndefined({
+      scheduleId,
+      name: title,
+      newName: newName === title ? undefined : newName,
+      ...details,
+    })
     const toolName = `scheduler_${action}`
     const answer = await this.#needs.approvals.confirm({ sessionId, toolName, input, ...(signal && { signal }) })
     if (!answer.approved)
@@ -303,9 +308,9 @@ export class SchedulerControl {
   #describeChange(
     input: Partial<AutomationCreateInput | AutomationUpdateInput> & { timezone: string },
     nextRunAt: string | undefined,
-  ): object {
+  ): { name?: string | undefined } {
     const { name, scheduleLabel, cronPattern, eventType, timezone, endsAt, workspaceRoot, cwd, tools } = input
-    const { mode, prompt, tasks } = input
+    const { mode, modelId, prompt, tasks } = input
     const schedule = scheduleLabel || cronPattern || eventType
     const tell = (time: string) => formatMoment(Date.parse(time), timezone, this.#needs.getLocale())
     return withoutUndefined({
@@ -317,6 +322,7 @@ export class SchedulerControl {
       folder: cwd ?? workspaceRoot,
       tools,
       mode,
+      model: modelId,
       prompt,
       tasks: tasks?.map(({ objective }) => objective),
     })

@@ -33,10 +33,23 @@ contribute('automationTools', {
 })
 
 /** When, where and with what it works: once the person has agreed, nobody asks them again. */
-function describeAutomation({ schedule, timezone, nextRun, until, folder, mode, tools, prompt, tasks }: Fields) {
+function describeAutomation({
+  newName,
+  model,
+  schedule,
+  timezone,
+  nextRun,
+  until,
+  folder,
+  mode,
+  tools,
+  prompt,
+  tasks,
+}: Fields) {
   const toolNames = listTexts(tools)
   const objectives = listTexts(tasks)
   return [
+    ...(isText(newName) ? [i18n.t('automationTools.newName', { name: newName })] : []),
     ...(isText(schedule) ? [i18n.t('automationTools.when', { schedule, timezone })] : []),
     ...(isText(nextRun) ? [i18n.t('automationTools.next', { time: nextRun }), i18n.t('automationTools.open')] : []),
     ...(isText(until) ? [i18n.t('automationTools.until', { time: until })] : []),
@@ -44,6 +57,7 @@ function describeAutomation({ schedule, timezone, nextRun, until, folder, mode, 
     ...(isText(prompt) ? [prompt] : []),
     ...objectives.map((objective, index) => `${index + 1}. ${objective}`),
     ...(mode === 'plan' ? [i18n.t('automationTools.plan')] : []),
+    ...(isText(model) ? [i18n.t('automationTools.model', { model })] : []),
     ...(toolNames.length > 0 ? [i18n.t('automationTools.tools', { tools: toolNames.map(nameTool).join(', ') })] : []),
     ...(toolNames.includes('run_commands') ? [i18n.t('automationTools.commands')] : []),
   ]
