@@ -93,7 +93,7 @@ test('an agent sets the application up for its person, who decides about each ch
     /^Next run: .*8:15/,
     project,
     order.tasks[0]!.objective,
-    /read files, run commands/,
+    /Read files, Run commands/,
   ]
   for (const line of lines) await card.getByText(line).waitFor()
   await answer(page, 'Make the automation “Builds”?')

@@ -55,7 +55,7 @@ test('a run asks nobody: rules decide at once, and its report says what was refu
     ],
     'All builds are green.',
   ])
-  const scheduleId = create({ cwd: folder })
+  const scheduleId = create({ cwd: folder, tools: ['ask_question', 'read_files', 'run_commands'] })
   await run(scheduleId)
   await ended(scheduleId, 'success')
 

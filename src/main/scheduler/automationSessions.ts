@@ -11,7 +11,12 @@ import {
   type SessionConfig,
   UNATTENDED_INSTRUCTIONS,
 } from '@loomdesk/engine-core'
-import { findRootSession, type SessionStreamEvent, type WorkflowLink } from '@loomdesk/engine-shared'
+import {
+  DEFAULT_AUTOMATION_TOOLS,
+  findRootSession,
+  type SessionStreamEvent,
+  type WorkflowLink,
+} from '@loomdesk/engine-shared'
 import { allowedCommands, deniedCommands } from '@loomdesk/ipc/areas/permission'
 import { createAutomationApproval } from '../approvals/index.ts'
 import { readTurnCost } from '../providers/index.ts'
@@ -202,32 +207,30 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
   #resolveTicket(askedBy: string) {
     const run = this.#atWork.get(findRootSession(askedBy))
     if (!run) return undefined
-    const { externalId: scheduleId, workspaceRoot, tools } = run.context.spec
+    const { externalId: scheduleId, workspaceRoot } = run.context.spec
     return {
       scheduleId,
       cwd: run.cwd,
       ...(workspaceRoot !== undefined && { projectPath: workspaceRoot }),
-      ...(tools?.length && { tools }),
+      tools: listTools(run),
     }
   }
 
   #extendConfig(sessionId: string, config: SessionConfig): SessionConfig {
     const run = this.#atWork.get(sessionId)
     if (!run) return config
-    const { tools, maxIterations, notesDirectory, systemPrompt: ownPrompt } = run.context.spec
+    const { maxIterations, notesDirectory, systemPrompt: ownPrompt } = run.context.spec
     const { cwd } = run
     const base = ownPrompt?.trim() ? `${ownPrompt.trim()}\n\n${describeFolder({ cwd })}` : config.systemPrompt
     const systemPrompt = [base, buildNotesSystemPromptSection(notesDirectory)].filter(Boolean).join('\n\n')
-    const allowed = tools?.length ? new Set([...tools, 'tool_search']) : undefined
+    const allowed = new Set([...listTools(run), 'tool_search'])
     return {
       ...config,
       cwd,
       workspaceRoot: config.cwd,
       systemPrompt,
       ...(maxIterations !== undefined && { maxIterations }),
-      ...(allowed && {
-        limitTools: (offered) => (config.limitTools?.(offered) ?? offered).filter(({ name }) => allowed.has(name)),
-      }),
+      limitTools: (offered) => (config.limitTools?.(offered) ?? offered).filter(({ name }) => allowed.has(name)),
     }
   }
 
@@ -239,6 +242,11 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
       text: [UNATTENDED_INSTRUCTIONS, triggerEvent && describeTriggerEvent(triggerEvent)].filter(Boolean).join('\n\n'),
     }
   }
+}
+
+/** What the person has agreed to, or sees where they have chosen nothing. */
+function listTools({ context: { spec } }: RunAtWork): readonly string[] {
+  return spec.tools?.length ? spec.tools : DEFAULT_AUTOMATION_TOOLS
 }
 
 function addUse(

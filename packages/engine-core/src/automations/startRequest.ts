@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { buildTarvoSystemPrompt, isRecord, type ToolPolicies } from '@loomdesk/engine-shared'
+import { buildTarvoSystemPrompt, DEFAULT_AUTOMATION_TOOLS, isRecord, type ToolPolicies } from '@loomdesk/engine-shared'
 import { buildWorkspaceMetadataWithInfo } from '../git/index.ts'
 import type { CronExtensionKind, CronMode, CronSpecRecord } from './cronRecords.ts'
 import { CWD, RUNTIME_OPTIONS } from './hubSchedule.ts'
@@ -30,18 +30,6 @@ export interface AutomationStartRequest {
 export interface NamedTool {
   name: string
 }
-
-/** What an agent has whose automation lists no tools. */
-const DEFAULT_AUTOMATION_TOOL_NAMES = [
-  'read_files',
-  'search_codebase',
-  'workspace_lsp',
-  'editor',
-  'apply_patch',
-  'run_commands',
-  'fetch_web_content',
-  'skills',
-]
 
 const DEFAULT_CRON_EXTENSIONS: readonly CronExtensionKind[] = ['rules', 'skills', 'hooks', 'mcp']
 
@@ -115,7 +103,7 @@ async function buildSystemPrompt(
 
 function buildToolPolicies({ tools }: CronSpecRecord, mode: CronMode, extraTools: readonly NamedTool[]): ToolPolicies {
   const names = [
-    ...(tools?.length ? tools : DEFAULT_AUTOMATION_TOOL_NAMES),
+    ...(tools?.length ? tools : DEFAULT_AUTOMATION_TOOLS),
     ...extraTools.map(({ name }) => name),
     ...(mode === 'yolo' ? ['submit_and_exit'] : []),
   ]

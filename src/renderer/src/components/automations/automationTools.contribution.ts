@@ -1,6 +1,7 @@
 import { CalendarClock } from 'lucide-react'
 import { contribute } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
+import { TOOL_CHOICES } from './automationFields.ts'
 
 type Fields = Readonly<Record<string, unknown>>
 
@@ -51,7 +52,9 @@ function describeAutomation({
   return [
     ...(isText(newName) ? [i18n.t('automationTools.newName', { name: newName })] : []),
     ...(isText(schedule) ? [i18n.t('automationTools.when', { schedule, timezone })] : []),
-    ...(isText(nextRun) ? [i18n.t('automationTools.next', { time: nextRun }), i18n.t('automationTools.open')] : []),
+    ...(isText(nextRun)
+      ? [i18n.t('automationTools.next', { time: nextRun }), i18n.t('automations.runsWhileOpen')]
+      : []),
     ...(isText(until) ? [i18n.t('automationTools.until', { time: until })] : []),
     ...(isText(folder) ? [i18n.t('automationTools.folder', { folder })] : []),
     ...(isText(prompt) ? [prompt] : []),
@@ -59,20 +62,13 @@ function describeAutomation({
     ...(mode === 'plan' ? [i18n.t('automationTools.plan')] : []),
     ...(isText(model) ? [i18n.t('automationTools.model', { model })] : []),
     ...(toolNames.length > 0 ? [i18n.t('automationTools.tools', { tools: toolNames.map(nameTool).join(', ') })] : []),
-    ...(toolNames.includes('run_commands') ? [i18n.t('automationTools.commands')] : []),
+    ...(toolNames.includes('run_commands') ? [i18n.t('automations.commandsHint')] : []),
   ]
 }
 
-const TOOL_NAMES = {
-  read_files: 'automationTools.toolNames.read_files',
-  search_codebase: 'automationTools.toolNames.search_codebase',
-  fetch_web_content: 'automationTools.toolNames.fetch_web_content',
-  editor: 'automationTools.toolNames.editor',
-  run_commands: 'automationTools.toolNames.run_commands',
-} as const
-
 function nameTool(tool: string): string {
-  return Object.hasOwn(TOOL_NAMES, tool) ? i18n.t(TOOL_NAMES[tool as keyof typeof TOOL_NAMES]) : tool
+  const known = TOOL_CHOICES.find((choice) => choice === tool)
+  return known ? i18n.t(`automations.tools.${known}`) : tool
 }
 
 function isText(value: unknown): value is string {

@@ -22,15 +22,6 @@ const en = {
     plan: 'Looks, and changes nothing',
     model: 'With the model {{model}}',
     tools: 'Can use: {{tools}}',
-    toolNames: {
-      read_files: 'read files',
-      search_codebase: 'search the files',
-      fetch_web_content: 'read web pages',
-      editor: 'change files',
-      run_commands: 'run commands',
-    },
-    commands: 'Nobody is asked while it works: any command runs that none of your rules forbids.',
-    open: 'It only runs while LoomDesk is open.',
   },
   automationFailures: {
     'run-gone': 'This run is no longer there.',
@@ -74,16 +65,6 @@ const es: AutomationToolTexts = {
     plan: 'Mira, y no cambia nada',
     model: 'Con el modelo {{model}}',
     tools: 'Puede usar: {{tools}}',
-    toolNames: {
-      read_files: 'leer archivos',
-      search_codebase: 'buscar en los archivos',
-      fetch_web_content: 'leer páginas web',
-      editor: 'cambiar archivos',
-      run_commands: 'ejecutar comandos',
-    },
-    commands:
-      'Mientras trabaja no se pregunta a nadie: se ejecuta cualquier comando que ninguna de tus reglas prohíba.',
-    open: 'Solo se ejecuta mientras LoomDesk está abierto.',
   },
   automationFailures: {
     'run-gone': 'Esta ejecución ya no está.',
