@@ -469,6 +469,32 @@ test('what was allowed for the session is listed, without what it was about, and
   expect(await askAll()).toBe(8)
 })
 
+function useNotebook(operation: string) {
+  const input = { operation, path: 'a.ipynb' }
+  const facts = describeCall('workspace_notebook', input, project)
+  return gate.approvals.handleApprovalRequest({ sessionId: 's1', toolName: 'workspace_notebook', input, facts })
+}
+
+test.each(['allow_session', 'allow_always'] as const)(
+  '"%s" to the reading of a tool does not let it write',
+  async (decision) => {
+    const reading = useNotebook('read')
+    await answer(decision)
+    await reading
+    expect(await useNotebook('read')).toMatchObject({ approved: true })
+    const writing = useNotebook('update_cell')
+    expect(listCards().map(({ explanation }) => explanation.covers)).toEqual(['reading', 'tool'])
+    await answer('allow_session')
+    await writing
+    const allowed = await invoke('permission:sessionAllowedList', { sessionId: 's1' })
+    expect(allowed).toEqual([{ toolName: 'workspace_notebook', onlyReads: true }, { toolName: 'workspace_notebook' }])
+    await invoke('permission:sessionAllowedRevoke', { sessionId: 's1', allowance: allowed[0]! })
+    // Whoever lets it write lets it read as well.
+    expect(await useNotebook('read')).toMatchObject({ approved: true })
+    expect(listCards()).toHaveLength(2)
+  },
+)
+
 test('another mode decides about what is open, but not in place of a person who has to be asked', async () => {
   const edit = write('a.txt')
   const command = run('ls')

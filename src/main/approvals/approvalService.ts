@@ -262,7 +262,9 @@ export class ApprovalService {
     const grants = this.#grants.get(findRootSession(askedBy))
     return judgeToolCall(call, {
       ...this.#needs.getPolicy(askedBy),
-      isGranted: (command) => grants?.has(grantKey(call, command)) === true,
+      isGranted: (command) =>
+        grants?.has(grantKey(call, command)) === true ||
+        (call.facts.isReadingOfMore === true && grants?.has(grantKey(call, command, true)) === true),
     })
   }
 
@@ -311,14 +313,16 @@ export class ApprovalService {
   #allowForSession({ sessionId, call, request, subjects }: ParkedCall): void {
     const { covers } = request.explanation
     if (!covers || covers === 'path') return
+    const onlyReads = covers === 'reading'
     const grants = this.#grants.get(sessionId) ?? new Map<string, CallAllowance>()
     this.#grants.set(sessionId, grants)
     for (const command of subjects) {
       const allowance = {
         ...toAlwaysAllowEntry(call, command),
         ...(call.requireConfirmation && { isStep: true as const }),
+        ...(onlyReads && { onlyReads }),
       }
-      grants.set(grantKey(call, command), allowance)
+      grants.set(grantKey(call, command, onlyReads), allowance)
     }
   }
 
@@ -359,7 +363,11 @@ function isOfferedGrant({ path, kind }: PathGrant, { covers, access, ...shown }:
   return covers === 'path' && kind === access && (path === shown.path || path === shown.directory)
 }
 
-/** Allows a tool or one command of it, or, where the tool wanted a confirmation, the very same input. */
-function grantKey({ toolName, input, facts, requireConfirmation }: JudgedCall, command?: string): string {
-  return JSON.stringify([facts.owner, toolName, command, requireConfirmation && input])
+/** Allows a tool, what it reads or one command of it, or, where the tool wanted a confirmation, the very same input. */
+function grantKey(
+  { toolName, input, facts, requireConfirmation }: JudgedCall,
+  command?: string,
+  onlyReads = false,
+): string {
+  return JSON.stringify([facts.owner, toolName, command, requireConfirmation && input, onlyReads])
 }

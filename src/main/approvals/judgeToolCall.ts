@@ -176,7 +176,9 @@ function describeCover(
   if (objection) return objection.explanation.reason === 'outside_scope' ? 'path' : undefined
   if (requireConfirmation) return 'input'
   if (facts.commands.length > 0) return 'commands'
-  return facts.sites ? 'sites' : 'tool'
+  if (facts.sites) return 'sites'
+  // Whoever lets a tool read has not seen what it would write.
+  return facts.isReadingOfMore ? 'reading' : 'tool'
 }
 
 /** Whoever ends plan mode sees the plan, and chooses how the agent goes on. */

@@ -70,9 +70,10 @@ export interface ApprovalExplanation {
   classifier?: { status: ClassifierStatus }
   /**
    * What an answer for the session, or for good, allows besides this call: the same path, the same input, the same commands,
-   * the same sites in the web, or all that the tool does. Paths and inputs are allowed for the session only. Missing when each call is asked about.
+   * the same sites in the web, what the tool reads, or all that it does. Paths, inputs and reading are allowed for the session
+   * only. Missing when each call is asked about.
    */
-  covers?: 'path' | 'input' | 'commands' | 'sites' | 'tool'
+  covers?: 'path' | 'input' | 'commands' | 'sites' | 'reading' | 'tool'
 
   /** These five are there when the call reaches a path that is not open to the session. */
   path?: string

@@ -12,8 +12,8 @@ export interface AlwaysAllowEntry {
 }
 
 /**
- * What a person has answered with "This session": a tool, one command of it, single steps that it wanted to be sure of, or
- * a path.
+ * What a person has answered with "This session": a tool, one command of it, what it reads, single steps that it wanted to
+ * be sure of, or a path.
  */
 export const SessionAllowance = z.union([
   PathGrant,
@@ -22,6 +22,7 @@ export const SessionAllowance = z.union([
     owner: z.string().optional(),
     commandPattern: z.string().optional(),
     isStep: z.literal(true).optional(),
+    onlyReads: z.literal(true).optional(),
   }),
 ])
 export type SessionAllowance = z.infer<typeof SessionAllowance>

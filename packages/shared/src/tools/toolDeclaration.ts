@@ -62,6 +62,8 @@ export interface ToolCallFacts {
   owner: ToolOwner
   /** Missing when the call may do anything. */
   effects?: readonly ToolEffect[]
+  /** The call only reads, but another input has the same tool do more. */
+  isReadingOfMore?: true
   targets: readonly ToolTarget[] | 'unknown'
   commands: readonly ToolCommand[]
   sites?: readonly string[]
@@ -76,9 +78,11 @@ export function describeToolCall(declaration: ToolDeclaration | undefined, input
   const asks = typeof declaredAsks === 'function' ? declaredAsks(input) : declaredAsks
   const effects = typeof declared === 'function' ? declared(input) : declared
   const mayTouchFiles = effects?.some((effect) => effect === 'read' || effect === 'write')
+  const isReadingOfMore = typeof declared === 'function' && effects?.join() === 'read'
   return {
     owner,
     effects,
+    ...(isReadingOfMore && { isReadingOfMore }),
     targets: targets?.(input) ?? (mayTouchFiles ? 'unknown' : []),
     commands: commands?.(input) ?? [],
     ...(sites && { sites: sites(input) }),

@@ -4,6 +4,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { folderNameOf } from '../folders/paths.ts'
 import { Button } from '../ui/index.ts'
 import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
+import { readableToolName } from '../../contributions/toolPresenter.ts'
 import { nameToolWork } from '../../contributions/toolWork.ts'
 import { answerButtons } from '../ui/useAnswer.ts'
 import { nameSites } from '../ui/webPages.ts'
@@ -103,5 +104,6 @@ function useCoverage({ toolName, owner, input, explanation }: ApprovalRequest, i
   if (covers === 'input') return t('approval.covers.input')
   if (covers === 'commands') return t('approval.covers.commands', { count: commands?.length ?? 1 })
   if (covers === 'sites') return t('approval.covers.sites', { sites: nameSites(input) })
+  if (covers === 'reading') return t('approval.covers.reading', { tool: readableToolName(toolName) })
   return nameToolWork(t, toolName, owner)
 }

@@ -88,6 +88,12 @@ test.each<[string, ApprovalEvent, string[], string]>([
     'This session: reading filesAlways: reading files in greeter',
   ],
   [
+    'reading with a tool that also writes',
+    request({ covers: 'reading', riskCategory: 'read' }, { toolName: 'workspace_notebook' }),
+    ['This session', 'Deny', 'Just this once'],
+    'This session: all that workspace notebook reads',
+  ],
+  [
     'reading that a model has doubts about',
     request({ covers: 'tool', riskCategory: 'read', classifier: { status: 'restricted' } }),
     ['Just this once', 'Deny', 'This session', 'Always'],

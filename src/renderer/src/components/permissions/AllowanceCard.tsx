@@ -1,7 +1,7 @@
 import type { SessionAllowance } from '@loomdesk/ipc/areas/permission'
 import type { TFunction } from 'i18next'
 import { useTranslation } from '../../i18n/index.ts'
-import { getToolPresenter } from '../../contributions/toolPresenter.ts'
+import { getToolPresenter, readableToolName } from '../../contributions/toolPresenter.ts'
 import { nameToolWork } from '../../contributions/toolWork.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, InlineError } from '../ui/index.ts'
@@ -61,10 +61,11 @@ function nameAllowance(t: TFunction, allowance: SessionAllowance): string {
     const { path: name, kind, fileOnly } = allowance
     return t(`approval.covers.${kind}${fileOnly ? 'File' : 'Folder'}`, { name })
   }
-  const { toolName: tool, owner, commandPattern: subject, isStep } = allowance
+  const { toolName: tool, owner, commandPattern: subject, isStep, onlyReads } = allowance
   if (subject !== undefined) {
     const isSite = /^(?:web|browser)$/.test(getToolPresenter(tool).category)
     return isSite ? t('approval.covers.sites', { sites: subject }) : subject
   }
+  if (onlyReads) return t('approval.covers.reading', { tool: readableToolName(tool) })
   return isStep ? t('permissions.steps', { tool }) : nameToolWork(t, tool, owner)
 }
