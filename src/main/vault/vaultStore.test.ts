@@ -161,7 +161,9 @@ test('an entry keeps what an edit leaves out of its secret, and newer edits are 
 
   await expect(vault.upsert({ ...edit, value: 'x' })).rejects.toThrow('VAULT_ENTRY_CHANGED')
   await expect(vault.delete(added.id, added.updatedAt)).rejects.toThrow('VAULT_ENTRY_CHANGED')
-  expect(vault.reveal(added.id)).toBe('old password')
+  const [other] = vault.list().filter(({ id }) => id !== added.id)
+  await expect(vault.deleteAll([other!, added])).rejects.toThrow('VAULT_ENTRY_CHANGED')
+  expect(vault.list()).toHaveLength(2)
   await vault.delete(added.id, edited.updatedAt)
   expect(() => vault.reveal(added.id)).toThrow('not found')
 })

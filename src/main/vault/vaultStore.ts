@@ -120,11 +120,17 @@ export class VaultStore extends VaultFile {
   }
 
   async delete(id: string, expectedUpdatedAt?: string): Promise<void> {
+    await this.deleteAll([{ id, updatedAt: expectedUpdatedAt }])
+  }
+
+  /** Deletes them all, or none: one that has changed since `updatedAt` is not what the person has agreed to. */
+  async deleteAll(unwanted: readonly { id: string; updatedAt?: string | undefined }[]): Promise<void> {
+    if (unwanted.length === 0) return
     await this.change(({ entries }) => {
-      const previous = findEntry(entries, id, expectedUpdatedAt)
+      const deleted = new Set(unwanted.map(({ id, updatedAt }) => findEntry(entries, id, updatedAt)))
       return {
-        document: { entries: entries.filter((other) => other !== previous) },
-        events: [{ action: 'delete', id }],
+        document: { entries: entries.filter((entry) => !deleted.has(entry)) },
+        events: unwanted.map(({ id }) => ({ action: 'delete', id })),
         result: undefined,
       }
     })

@@ -95,8 +95,7 @@ export function createVaultTools({ current, approvals }: Needs): SessionToolFami
           const keys = chosen.map(({ key }) => key)
           const shown = { delete: chosen.length, names: keys, ...(goneGroup && { deleteGroup: goneGroup.name }) }
           await confirm('loom_vault_delete', shown, context, 'Vault deletion denied')
-          // Nobody has agreed to delete what has changed since.
-          for (const { id, updatedAt } of chosen) await vault.delete(id, updatedAt)
+          await vault.deleteAll(chosen)
           if (goneGroup) await vault.deleteGroup(goneGroup.id)
           return { deleted: chosen.length, names: keys, ...(goneGroup && { deletedGroup: goneGroup.name }) }
         },
