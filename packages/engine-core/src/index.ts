@@ -136,6 +136,7 @@ export {
   findExtension,
   isText,
   readTextSlice,
+  createTextRedactor,
   redactBackgroundText,
   rewriteArtifactReferences,
   sanitizeVerificationText,

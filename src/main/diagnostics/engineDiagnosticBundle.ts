@@ -1,8 +1,8 @@
 import {
   captureWorkspaceSnapshot,
   createDiagnosticSnapshot,
+  createTextRedactor,
   exportDiagnosticBundle,
-  redactBackgroundText,
   type SystemDoctorInput,
 } from '@loomdesk/engine-core'
 import { type ContextInput, createContextBudget } from '@loomdesk/engine-shared'
@@ -26,7 +26,8 @@ const UNKNOWN = 'unknown'
 /** Writes what somebody needs who helps from afar. A folder without a repository, or a machine without git, is said to be so. */
 export async function buildEngineDiagnosticBundle(input: BundleInput): Promise<string> {
   const { workspaceRoot: root, context, observations, system, secrets } = input
-  const clean = (text: string) => strikeOutSecrets(redactBackgroundText(text.replaceAll(root, '…'), secrets))
+  const redact = createTextRedactor(secrets)
+  const clean = (text: string) => strikeOutSecrets(redact(text.replaceAll(root, '…')))
   const [status, commits] = await Promise.all([
     gitService.statusDetailed(root).catch(() => undefined),
     gitService.log(root, COMMITS).catch(() => undefined),

@@ -1,4 +1,4 @@
-import { redactBackgroundText } from '@loomdesk/engine-core'
+import { createTextRedactor } from '@loomdesk/engine-core'
 import { isRecord } from '@loomdesk/engine-shared'
 import { strikeOutSecrets } from '../secrets/index.ts'
 
@@ -13,16 +13,16 @@ const MARKER = '[REDACTED]'
 
 /** Copies what may leave the machine. `secrets` are the keys that the application knows. */
 export class Sanitizer {
-  readonly #secrets: readonly string[]
+  readonly #redact: (text: string) => string
   readonly #seen = new Set<object>()
   excludedPictureCount = 0
 
   constructor(secrets: readonly string[]) {
-    this.#secrets = secrets
+    this.#redact = createTextRedactor(secrets)
   }
 
   sanitizeText(text: string): string {
-    return strikeOutSecrets(redactBackgroundText(text, this.#secrets))
+    return strikeOutSecrets(this.#redact(text))
   }
 
   /** Nothing when the member has to go. */

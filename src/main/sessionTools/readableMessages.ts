@@ -1,4 +1,4 @@
-import { redactBackgroundText } from '@loomdesk/engine-core'
+import { createTextRedactor } from '@loomdesk/engine-core'
 import {
   type ContentBlock,
   type ProviderMessage,
@@ -10,11 +10,12 @@ const MAX_TEXT = 8_000
 
 /** What was said, for the agent of another session. Pictures, and what tools have answered, are named. */
 export function describeMessages(messages: readonly ProviderMessage[], secrets: readonly string[]) {
+  const redact = createTextRedactor(secrets)
   return messages.map(({ role, content }) => {
     const text = typeof content === 'string' ? content : content.flatMap(describeBlock).join('\n')
     return {
       role,
-      text: truncateMiddleByChars(redactBackgroundText(text, secrets), MAX_TEXT, TRUNCATE_MARKER_DEFAULT),
+      text: truncateMiddleByChars(redact(text), MAX_TEXT, TRUNCATE_MARKER_DEFAULT),
     }
   })
 }

@@ -2,7 +2,7 @@ export { artifactReferences, containsArtifactReference, rewriteArtifactReference
 export { AttachmentStore } from './attachmentStore.ts'
 export { AttachmentUploads } from './attachmentUploads.ts'
 export { findExtension, isText } from './mediaTypes.ts'
-export { redactBackgroundText } from './redactBackgroundText.ts'
+export { createTextRedactor, redactBackgroundText } from './redactBackgroundText.ts'
 export { SessionFiles } from './sessionFiles.ts'
 export { readTextSlice, searchText } from './storedText.ts'
 export { type ArtifactRetention, type ToolArtifact, ToolArtifactStore } from './toolArtifactStore.ts'

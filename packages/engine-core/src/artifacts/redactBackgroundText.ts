@@ -1,5 +1,5 @@
 import { stripVTControlCharacters } from 'node:util'
-import { maskWholeSecrets, SECRET_KEY } from '@loomdesk/engine-shared'
+import { createWholeSecretsMask, SECRET_KEY } from '@loomdesk/engine-shared'
 
 const MARKER = '[REDACTED]'
 
@@ -8,9 +8,16 @@ const MARKER = '[REDACTED]'
  * nobody can read their codes, and one within a secret would hide it.
  */
 export function redactBackgroundText(text: string, secrets: readonly string[] = []): string {
-  return redactJsonValues(maskWholeSecrets(stripVTControlCharacters(text), secrets, MARKER))
-    .replaceAll(/(authorization\s*[:=]\s*bearer\s+)\S+/gi, `$1${MARKER}`)
-    .replaceAll(/(password|passwd|token|secret|api[_-]?key)\s*[:=]\s*[^\s,;]+/gi, `$1=${MARKER}`)
+  return createTextRedactor(secrets)(text)
+}
+
+/** The same for many texts, without getting the secrets ready for each. */
+export function createTextRedactor(secrets: readonly string[]): (text: string) => string {
+  const mask = createWholeSecretsMask(secrets, MARKER)
+  return (text) =>
+    redactJsonValues(mask(stripVTControlCharacters(text)))
+      .replaceAll(/(authorization\s*[:=]\s*bearer\s+)\S+/gi, `$1${MARKER}`)
+      .replaceAll(/(password|passwd|token|secret|api[_-]?key)\s*[:=]\s*[^\s,;]+/gi, `$1=${MARKER}`)
 }
 
 /** A value that does not end, since the text was cut, goes up to the text's end. */

@@ -37,9 +37,14 @@ const SHORTEST_SECRET = 4
 
 /** The same for secrets that stand there whole, and fast enough for the output of programs. */
 export function maskWholeSecrets(text: string, secrets: readonly string[], marker: string): string {
+  return createWholeSecretsMask(secrets, marker)(text)
+}
+
+/** For many texts: to list the forms of all secrets takes longer than to look for them in a short text. */
+export function createWholeSecretsMask(secrets: readonly string[], marker: string): (text: string) => string {
   const mask = new SecretMask(
     secrets.filter((secret) => secret.length >= SHORTEST_SECRET),
     marker,
   )
-  return mask.append(text) + mask.end()
+  return (text) => mask.append(text) + mask.end()
 }
