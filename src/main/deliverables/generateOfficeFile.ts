@@ -1,5 +1,6 @@
 import { office } from '../documents/index.ts'
 import { documentMimeFor } from '../../shared/documents/documentMime.ts'
+import { isSameTitle } from '../layouts/index.ts'
 import { composePage } from './composePage.ts'
 import { type OfficeFileInput, validateOfficeContent } from './officeInput.ts'
 
@@ -24,6 +25,10 @@ function generate(input: OfficeFileInput, renderHtmlToPdf: (html: string) => Pro
   const { format, title } = input
   if (format === 'xlsx') return office.createWorkbook(title, input.sheets)
   if (format === 'pptx') return office.createPresentation(title, input.slides)
-  if (format === 'docx') return office.createWord(title, input.blocks)
-  return renderHtmlToPdf(composePage(title, input.blocks))
+  const [first] = input.blocks
+  // The title stands above the text already.
+  const beginsWithTitle = first?.type === 'heading' && isSameTitle(first.text, title)
+  const blocks = beginsWithTitle ? input.blocks.slice(1) : input.blocks
+  if (format === 'docx') return office.createWord(title, blocks)
+  return renderHtmlToPdf(composePage(title, blocks))
 }

@@ -50,3 +50,12 @@ test('a large picture that stands in a thousand places is refused before it fill
     RangeError,
   )
 })
+
+test.each([
+  ['<h1>{{titulo}}</h1>', '<h1 class="a">Q3 &amp; <em>Q4</em></h1><p>', '<h1>Q3 &amp; Q4</h1><p>'],
+  ['<h1>{{titulo}}</h1>', '<h1>Q3</h1><p>', '<h1>Q3 &amp; Q4</h1><h1>Q3</h1><p>'],
+  ['<footer>{{titulo}}</footer>', '<h1>Q3 &amp; Q4</h1>', '<footer>Q3 &amp; Q4</footer><h1>Q3 &amp; Q4</h1>'],
+])('below %s, a text that begins with %s has its title once', (above, content, shown) => {
+  const html = composeLayoutHtml({ title: 'Q3 & Q4', template: `${above}{{contenido}}`, content, styles: '' })
+  expect(html.endsWith(`</head>${shown}`)).toBe(true)
+})

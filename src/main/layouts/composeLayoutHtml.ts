@@ -15,11 +15,24 @@ interface LayoutParts {
 
 /** Makes one page that loads nothing: its styles stand in it, and so do its pictures and fonts. */
 export function composeLayoutHtml({ title, template, content, styles, assets = new Map() }: LayoutParts): string {
-  const slots = { titulo: escapeHtml(title), contenido: content }
+  const showsTitle = /<h1(?:\s[^<>]*)?>\s*\{\{titulo\}\}\s*<\/h1\s*>/i.test(template)
+  const slots = { titulo: escapeHtml(title), contenido: showsTitle ? withoutOwnTitle(content, title) : content }
   // All at once, so that neither slot is looked for in what the other one got.
   const filled = template.replaceAll(/\{\{(titulo|contenido)\}\}/g, (_, slot: keyof typeof slots) => slots[slot])
   const block = `<style>${styles.replaceAll(/<\/style/gi, String.raw`<\/style`)}</style>`
   return insertPolicy(embedAssets(insertStyles(filled, block), assets), block)
+}
+
+/** Many who write a text begin it with its title, which would stand there twice. */
+function withoutOwnTitle(content: string, title: string): string {
+  const [heading = '', text = ''] = /^\s*<h1(?:\s[^<>]*)?>([^]*?)<\/h1\s*>/i.exec(content) ?? []
+  const words = text.replaceAll(/<[^<>]*>/g, '')
+  return [title, escapeHtml(title)].some((own) => isSameTitle(words, own)) ? content.slice(heading.length) : content
+}
+
+export function isSameTitle(one: string, other: string): boolean {
+  const [first, second] = [one, other].map((text) => text.trim().replaceAll(/\s+/g, ' ').toLocaleLowerCase())
+  return first === second
 }
 
 /** For the text of an element or an attribute. */

@@ -1,2 +1,2 @@
 export { LOOM_BASE_LAYOUT } from './baseLayout.ts'
-export { composeLayoutHtml, escapeHtml, pickAssets } from './composeLayoutHtml.ts'
+export { composeLayoutHtml, escapeHtml, isSameTitle, pickAssets } from './composeLayoutHtml.ts'
