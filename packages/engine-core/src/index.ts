@@ -46,6 +46,14 @@ export {
 } from './agents/index.ts'
 export type { ChosenModel, ConfiguredAgentConfig, WantedModel } from './agents/index.ts'
 export {
+  AUTOMATION_EVENT_CAUSES_ATTRIBUTE,
+  AUTOMATION_EVENT_GIT_HEAD_CHANGED,
+  AUTOMATION_EVENT_ORIGIN_ATTRIBUTE,
+  AUTOMATION_EVENT_RUN_FINISHED,
+  AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED,
+  AutomationEventCatalog,
+  BUILT_IN_AUTOMATION_EVENT_TYPES,
+  CronEventIngress,
   AutomationStoppedError,
   AutomationUnreachedError,
   buildNotesSystemPromptSection,
@@ -74,12 +82,14 @@ export {
   specToSchedule,
   SqliteCronStore,
   UNATTENDED_INSTRUCTIONS,
+  UnknownAutomationEventTypeError,
   validateCronPattern,
   validateTimezone,
   writeCronRunReport,
 } from './automations/index.ts'
 export type {
   AutomationEvent,
+  AutomationEventDescriptor,
   AutomationRunContext,
   AutomationRuntimeHandlers,
   AutomationWork,
@@ -94,6 +104,7 @@ export type {
   CronSpecsLocation,
   ExecutionStatus,
   HubScheduleInput,
+  IngestedEvent,
   NewCronRun,
   RunReportData,
   RunToolCall,
@@ -103,6 +114,7 @@ export type {
   ScheduleExecution,
   SchedulePermissions,
   ScheduleStats,
+  SuppressedFire,
   UpcomingRun,
 } from './automations/index.ts'
 export {

@@ -1,16 +1,8 @@
+import { type AutomationEvent, readCauses } from './automationEvents.ts'
 import type { CronEventLogRecord, CronRunRecord } from './cronRecords.ts'
 import { CronRunStore } from './cronRunStore.ts'
 import { toLimit } from './cronSpecStore.ts'
 import { EVENT_TABLE, fromRow } from './cronTables.ts'
-
-/** Something that has happened, as whoever has seen it says it. */
-export interface AutomationEvent extends Pick<
-  CronEventLogRecord,
-  'attributes' | 'dedupeKey' | 'eventId' | 'eventType' | 'payload' | 'source' | 'subject' | 'workspaceRoot'
-> {
-  /** When it arrived, unless it says more. */
-  occurredAt?: string
-}
 
 interface EventOutcome {
   status: string
@@ -142,6 +134,22 @@ export class CronEventStore extends CronRunStore {
     return changes === 1 ? this.getRun(runId) : undefined
   }
 
+  /** The automation of a run, and those that have led to it, by their public ids. */
+  listCausesOfRun(runId: string): string[] {
+    return this.#listCauses('SELECT spec_id, trigger_event_id FROM cron_runs WHERE run_id = ?1', runId)
+  }
+
+  /** The same for all runs that are at work, or were since then. */
+  listCausesSince(sinceIso: string): string[] {
+    const runs = 'SELECT spec_id, trigger_event_id FROM cron_runs WHERE attempt_count > 0 AND status'
+    return this.#listCauses(
+      `${runs} = 'running'
+        UNION ALL ${runs} IN ('done', 'failed', 'cancelled') AND completed_at >= ?1
+        UNION ALL ${runs} = 'queued' AND updated_at >= ?1`,
+      sinceIso,
+    )
+  }
+
   /** Deletes events that have set off nothing, the oldest first. Answers how many, so that the caller goes on until it is 0. */
   cleanupEventLog({ beforeIso, limit = 2000 }: { beforeIso: string; limit?: number }): number {
     return this.db
@@ -153,6 +161,20 @@ export class CronEventStore extends CronRunStore {
             ORDER BY received_at LIMIT ?)`,
       )
       .run(beforeIso, toLimit(limit)).changes
+  }
+
+  #listCauses(runs: string, value: string): string[] {
+    const ids = this.db
+      .prepare(
+        `SELECT external_id, attributes_json FROM (${runs}) JOIN cron_specs USING (spec_id)
+          LEFT JOIN cron_event_log ON event_id = trigger_event_id`,
+      )
+      .all(value)
+      .flatMap((row) => {
+        const { attributes } = fromRow(EVENT_TABLE, { attributes_json: row['attributes_json'] ?? null })
+        return [String(row['external_id']), ...readCauses(attributes)]
+      })
+    return [...new Set(ids)]
   }
 
   #select(condition: string, ...values: (string | number | null)[]): CronEventLogRecord[] {

@@ -54,7 +54,7 @@ type SqlValue = string | number | null
  */
 export class CronSpecStore {
   protected readonly db: SqliteDb
-  protected readonly now: () => number
+  readonly now: () => number
   #isInTransaction = false
 
   constructor({ dbPath, now = Date.now }: CronStoreOptions) {
@@ -206,7 +206,7 @@ export class CronSpecStore {
   }
 
   /** Stores all of the work's changes or none. Keeps other processes from changing what it has read. */
-  protected transact<T>(work: () => T): T {
+  transact<T>(work: () => T): T {
     if (this.#isInTransaction) return work()
     this.#isInTransaction = true
     try {

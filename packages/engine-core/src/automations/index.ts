@@ -1,4 +1,16 @@
 export {
+  type AutomationEvent,
+  AUTOMATION_EVENT_CAUSES_ATTRIBUTE,
+  AUTOMATION_EVENT_GIT_HEAD_CHANGED,
+  AUTOMATION_EVENT_ORIGIN_ATTRIBUTE,
+  AUTOMATION_EVENT_RUN_FINISHED,
+  AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED,
+  AutomationEventCatalog,
+  type AutomationEventDescriptor,
+  BUILT_IN_AUTOMATION_EVENT_TYPES,
+  UnknownAutomationEventTypeError,
+} from './automationEvents.ts'
+export {
   type AutomationRunContext,
   type AutomationRuntimeHandlers,
   AutomationStoppedError,
@@ -7,6 +19,7 @@ export {
   describeTriggerEvent,
   UNATTENDED_INSTRUCTIONS,
 } from './automationRuntime.ts'
+export { CronEventIngress, type IngestedEvent, type SuppressedFire } from './cronEventIngress.ts'
 export { CronReconciler } from './cronReconciler.ts'
 export type {
   CronEventLogRecord,
@@ -17,7 +30,6 @@ export type {
   CronSpec,
   CronSpecRecord,
 } from './cronRecords.ts'
-export type { AutomationEvent } from './cronEventStore.ts'
 export { validateCronPattern } from './cronPattern.ts'
 export type { CronClaim, NewCronRun } from './cronRunStore.ts'
 export { fromWallClock, getNextCronTime, validateTimezone } from './cronSchedule.ts'

@@ -1,4 +1,6 @@
 import { withoutUndefined } from '@loomdesk/engine-shared'
+import { type AutomationEvent, AutomationEventCatalog } from './automationEvents.ts'
+import { CronEventIngress, type IngestedEvent } from './cronEventIngress.ts'
 import { validateCronPattern } from './cronPattern.ts'
 import type { CronEventLogRecord, CronRunRecord, CronRunStatus, CronSpecRecord } from './cronRecords.ts'
 import {
@@ -57,9 +59,13 @@ const RUN_STATUS: Partial<Record<ExecutionStatus, CronRunStatus>> = {
 /** What people and programs do with automations, and what they read of them. All of it returns at once. */
 export class ScheduleBook {
   readonly store: SqliteCronStore
+  readonly eventCatalog: AutomationEventCatalog
+  readonly #ingress: CronEventIngress
 
-  constructor(store: SqliteCronStore) {
+  constructor(store: SqliteCronStore, { eventCatalog = new AutomationEventCatalog() } = {}) {
     this.store = store
+    this.eventCatalog = eventCatalog
+    this.#ingress = new CronEventIngress({ store })
   }
 
   createSchedule(input: HubScheduleInput): Schedule {
@@ -67,6 +73,7 @@ export class ScheduleBook {
       throw new Error('exactly one of cronPattern or eventType is required to create a schedule')
     }
     if (input.cronPattern) validateCronPattern(input.cronPattern)
+    if (input.eventType) this.eventCatalog.assertKnown(input.eventType)
     if (!input.workspaceRoot?.trim()) throw new Error('workspaceRoot is required for schedules')
     return specToSchedule(this.store.createHubSchedule(input))
   }
@@ -80,6 +87,8 @@ export class ScheduleBook {
     if (typeof updates.cronPattern === 'string') validateCronPattern(updates.cronPattern)
     const stored = this.store.getSchedule(scheduleId)
     if (!stored) return undefined
+    // The plug-in that brings its type may be away for a while.
+    if (updates.eventType && updates.eventType !== stored.eventType) this.eventCatalog.assertKnown(updates.eventType)
     const workspaceRoot = updates.workspaceRoot === undefined ? stored.workspaceRoot : updates.workspaceRoot?.trim()
     if ((updates.enabled ?? stored.enabled) && !workspaceRoot) {
       throw new Error('workspaceRoot is required for enabled schedules')
@@ -177,6 +186,12 @@ export class ScheduleBook {
 
   listRuns(options?: Parameters<SqliteCronStore['listRuns']>[0]): CronRunRecord[] {
     return this.store.listRuns(options)
+  }
+
+  /** Queues the runs of the automations that wait for such an event. Throws for a kind of event that nobody knows. */
+  ingestEvent(event: AutomationEvent): IngestedEvent {
+    this.eventCatalog.assertKnown(event.eventType)
+    return this.#ingress.ingestEvent(event)
   }
 
   listEventLogs(options?: Parameters<SqliteCronStore['listEventLogs']>[0]): CronEventLogRecord[] {

@@ -83,7 +83,7 @@ function readSchedulerPart(metadata: JsonObject | undefined, part: string): unkn
   return readPath(metadata, ['scheduler', part])
 }
 
-function readPath(value: unknown, path: readonly string[]): unknown {
+export function readPath(value: unknown, path: readonly string[]): unknown {
   return path.reduce((parent, key) => (isRecord(parent) && Object.hasOwn(parent, key) ? parent[key] : undefined), value)
 }
 
