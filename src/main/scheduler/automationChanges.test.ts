@@ -46,6 +46,15 @@ test('a model says what a time in words means, and writes the tasks of an automa
   await expect(invoke('scheduler:create', { ...input, tasks: undefined })).rejects.toThrow(
     'what the automation is to do',
   )
+  const { cronPattern: _, ...timeless } = input
+  await expect(invoke('scheduler:create', { ...timeless, eventType: 'file.changed' })).rejects.toThrow(
+    'Unknown automation event type "file.changed". Known types: automation.run.finished, git.head.changed',
+  )
+  expect(await invoke('scheduler:eventTypes')).toContainEqual({
+    eventType: 'workspace.files.changed',
+    source: 'workspace',
+    description: 'Han cambiado archivos del proyecto.',
+  })
 })
 
 test('tasks change with their automation and go with it, and those of others stay', async () => {

@@ -63,8 +63,7 @@ export function openScheduler({ workflows, ...needs }: Needs) {
       'scheduler:deliverables': (run) => files.listDeliverables(run),
       'scheduler:openDeliverable': (file) => files.openDeliverable(file),
       'scheduler:updateFinding': (finding) => files.updateFinding(finding),
-      // Automations run by the clock alone, and nobody outside reaches this application.
-      'scheduler:eventTypes': () => [],
+      'scheduler:eventTypes': () => control.eventTypes(),
       'scheduler:rotateWebhookSecret'() {
         throw localizedError('Automations cannot be started from outside yet.', 'automationFailures.no-webhooks')
       },

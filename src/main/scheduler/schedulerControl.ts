@@ -11,6 +11,7 @@ import type {
   AutomationCreateInput,
   AutomationDetails,
   AutomationEventEntry,
+  AutomationEventType,
   AutomationRun,
   AutomationStats,
   AutomationTask,
@@ -25,6 +26,7 @@ import type { AutomationTasks } from './automationTasks.ts'
 import { schedulerMetadata, toScheduleInput } from './scheduleInput.ts'
 import {
   formatMoment,
+  presentEventType,
   presentSchedulerExecution,
   presentSchedulerSchedule,
   presentSchedulerStats,
@@ -178,6 +180,13 @@ export class SchedulerControl {
       }))
   }
 
+  eventTypes(): AutomationEventType[] {
+    const { getLocale, getService } = this.#needs
+    return getService()
+      .eventCatalog.list()
+      .map((type) => presentEventType(type, getLocale()))
+  }
+
   /** Asks the person before anything is stored. */
   async create(input: AutomationCreateInput & Caller): Promise<Automation> {
     const { approvalSessionId, signal: _, owner, target, tasks, ...fields } = input
@@ -187,8 +196,8 @@ export class SchedulerControl {
     }
     const { environmentId } = this.#needs.sessions.store.requireRecord(findRootSession(approvalSessionId))
     const schedule = { ...toScheduleInput(fields), name, environmentId, ...(tasks && { prompt: '' }) }
-    const { store } = this.#needs.getService()
-    await this.#authorize('create', input, this.#describeChange(input, store.checkHubSchedule(schedule)))
+    const nextRunAt = this.#needs.getService().checkSchedule(schedule)
+    await this.#authorize('create', input, this.#describeChange(input, nextRunAt))
 
     const save = (workflow?: WorkflowLink) =>
       this.#needs.getService().createSchedule({ ...schedule, metadata: schedulerMetadata({ owner, target, workflow }) })
@@ -201,9 +210,9 @@ export class SchedulerControl {
     const { scheduleId, expectedRevision, approvalSessionId: _, signal: __, owner, target, tasks, ...fields } = input
     const { prompt = '' } = fields
     const changes = { ...toScheduleInput(fields), ...(tasks && { prompt: '' }) }
-    const { store } = this.#needs.getService()
     const { timezone } = this.require(scheduleId)
-    const nextRunAt = store.checkHubSchedule(changes, store.getSchedule(scheduleId))
+    const service = this.#needs.getService()
+    const nextRunAt = service.checkSchedule(changes, service.getScheduleSpec(scheduleId))
     await this.#authorize('update', input, this.#describeChange({ timezone, ...input }, nextRunAt))
 
     const before = this.require(scheduleId)

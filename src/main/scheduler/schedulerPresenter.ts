@@ -1,4 +1,8 @@
 import {
+  AUTOMATION_EVENT_GIT_HEAD_CHANGED,
+  AUTOMATION_EVENT_RUN_FINISHED,
+  AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED,
+  type AutomationEventDescriptor,
   type CronSpecRecord,
   type ExecutionStatus,
   readScheduleOwner,
@@ -11,6 +15,7 @@ import {
 import { withoutUndefined } from '@loomdesk/engine-shared'
 import type {
   Automation,
+  AutomationEventType,
   AutomationPolicy,
   AutomationRun,
   AutomationRunStatus,
@@ -36,6 +41,12 @@ const STATE_LABELS: Record<AutomationRunStatus, { es: string; en: string }> = {
   aborted: { es: 'interrumpida', en: 'stopped' },
   running: { es: 'en curso', en: 'running' },
   pending: { es: 'pendiente', en: 'waiting' },
+}
+
+const SPANISH_EVENTS: Partial<Record<string, string>> = {
+  [AUTOMATION_EVENT_RUN_FINISHED]: 'Ha terminado una ejecución de otra automatización.',
+  [AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED]: 'Han cambiado archivos del proyecto.',
+  [AUTOMATION_EVENT_GIT_HEAD_CHANGED]: 'El proyecto está en otro commit, por ejemplo en uno nuevo.',
 }
 
 /** An automation as interfaces show it. */
@@ -120,6 +131,13 @@ export function presentSchedulerExecution(
 export function presentSchedulerStats({ lastFailure, ...stats }: ScheduleStats): AutomationStats {
   if (!lastFailure) return stats
   return { ...stats, lastFailureAt: toIso(lastFailure.endedAt ?? lastFailure.triggeredAt) }
+}
+
+export function presentEventType(
+  { eventType, source, description = '' }: AutomationEventDescriptor,
+  locale: Locale,
+): AutomationEventType {
+  return { eventType, source, description: (locale === 'es' && SPANISH_EVENTS[eventType]) || description }
 }
 
 /** What holds for the automation, whatever somebody has once asked for. */

@@ -68,12 +68,18 @@ export class ScheduleBook {
     this.#ingress = new CronEventIngress({ store })
   }
 
+  /** Answers when such an automation would run next, or one that is stored with these changes. Throws what is wrong. */
+  checkSchedule(input: Partial<HubScheduleInput>, stored?: CronSpecRecord): string | undefined {
+    this.#requireKnownEvent(input, stored)
+    return this.store.checkHubSchedule(input, stored)
+  }
+
   createSchedule(input: HubScheduleInput): Schedule {
     if (Boolean(input.cronPattern?.trim()) === Boolean(input.eventType?.trim())) {
       throw new Error('exactly one of cronPattern or eventType is required to create a schedule')
     }
     if (input.cronPattern) validateCronPattern(input.cronPattern)
-    if (input.eventType) this.eventCatalog.assertKnown(input.eventType)
+    this.#requireKnownEvent(input)
     if (!input.workspaceRoot?.trim()) throw new Error('workspaceRoot is required for schedules')
     return specToSchedule(this.store.createHubSchedule(input))
   }
@@ -87,8 +93,7 @@ export class ScheduleBook {
     if (typeof updates.cronPattern === 'string') validateCronPattern(updates.cronPattern)
     const stored = this.store.getSchedule(scheduleId)
     if (!stored) return undefined
-    // The plug-in that brings its type may be away for a while.
-    if (updates.eventType && updates.eventType !== stored.eventType) this.eventCatalog.assertKnown(updates.eventType)
+    this.#requireKnownEvent(updates, stored)
     const workspaceRoot = updates.workspaceRoot === undefined ? stored.workspaceRoot : updates.workspaceRoot?.trim()
     if ((updates.enabled ?? stored.enabled) && !workspaceRoot) {
       throw new Error('workspaceRoot is required for enabled schedules')
@@ -200,6 +205,11 @@ export class ScheduleBook {
 
   getEventLog(eventId: string): CronEventLogRecord | undefined {
     return this.store.getEventLog(eventId)
+  }
+
+  #requireKnownEvent({ eventType }: Partial<HubScheduleInput>, stored?: CronSpecRecord): void {
+    // The plug-in that brings the type of a stored one may be away for a while.
+    if (eventType && eventType !== stored?.eventType) this.eventCatalog.assertKnown(eventType)
   }
 
   /** Looks each automation up once, however many runs it has. */

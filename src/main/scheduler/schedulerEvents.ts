@@ -1,0 +1,111 @@
+import {
+  AUTOMATION_EVENT_GIT_HEAD_CHANGED,
+  AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED,
+  type ScheduleBook,
+} from '@loomdesk/engine-core'
+import type { JsonObject } from '@loomdesk/engine-shared'
+import { gitService } from '../git/index.ts'
+import type { World } from '../service/index.ts'
+import { watchFolder } from '../watch/index.ts'
+import {
+  type AutomationEventSource,
+  type AutomationEventSourceOptions,
+  createAutomationEventSources,
+} from './eventSources.ts'
+
+interface Needs extends Pick<World, 'now'> {
+  log: Pick<World['log'], 'error'>
+  getService(): Pick<ScheduleBook, 'ingestEvent' | 'listSpecs' | 'store'>
+  /** Of the sources, for those who do not want to wait. */
+  timing?: Pick<AutomationEventSourceOptions, 'filesDebounceMs' | 'gitPollIntervalMs'>
+}
+
+/** Other processes change automations, too. */
+const SYNC_MS = 30_000
+
+const WATCHED: Partial<Record<string, 'files' | 'gitHead'>> = {
+  [AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED]: 'files',
+  [AUTOMATION_EVENT_GIT_HEAD_CHANGED]: 'gitHead',
+}
+
+/** Tells automations what happens, as long as this process runs them. Folders are only watched where one waits for that. */
+export class SchedulerEvents {
+  readonly #needs: Needs
+  readonly #runEnds: AutomationEventSource
+  /** By what they watch, and where. */
+  readonly #sources = new Map<string, AutomationEventSource>()
+  #timer: NodeJS.Timeout | undefined
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    this.#runEnds = this.#createSource('', false)
+  }
+
+  start(): void {
+    this.#runEnds.start()
+    this.#timer ??= setInterval(() => this.sync(), SYNC_MS).unref()
+    this.sync()
+  }
+
+  /** Another start tells of commits that were made meanwhile. */
+  stop(): void {
+    clearInterval(this.#timer)
+    this.#timer = undefined
+    for (const source of [this.#runEnds, ...this.#sources.values()]) source.stop()
+  }
+
+  /** Takes what the engine tells of runs. */
+  readonly publisher = (eventType: string, payload: JsonObject): void => this.#runEnds.publisher(eventType, payload)
+
+  /** Follows a change of the automations. */
+  sync(): void {
+    if (!this.#timer) return
+    const wanted = this.#listWanted()
+    if (!wanted) return
+    for (const [key, source] of this.#sources) {
+      if (wanted.has(key)) continue
+      source.stop()
+      this.#sources.delete(key)
+    }
+    for (const [key, { workspaceRoot, watch }] of wanted) {
+      const source = this.#sources.get(key) ?? this.#createSource(workspaceRoot, watch)
+      this.#sources.set(key, source)
+      source.start()
+    }
+  }
+
+  #listWanted() {
+    try {
+      const waiting = this.#needs.getService().listSpecs({ triggerKind: 'event', enabled: true, parseStatus: 'valid' })
+      const wanted = waiting.flatMap(({ eventType = '', workspaceRoot: givenRoot }) => {
+        const watch = WATCHED[eventType]
+        const workspaceRoot = givenRoot?.trim()
+        return watch && workspaceRoot ? [{ workspaceRoot, watch }] : []
+      })
+      return new Map(
+        wanted.map((source): [string, typeof source] => [`${source.watch} ${source.workspaceRoot}`, source]),
+      )
+    } catch (err) {
+      this.#needs.log.error({ err }, 'no se pudieron listar los proyectos con automatizaciones')
+      return undefined
+    }
+  }
+
+  #createSource(
+    workspaceRoot: string,
+    watchWorkspace: AutomationEventSourceOptions['watchWorkspace'],
+  ): AutomationEventSource {
+    const { getService, log, now, timing } = this.#needs
+    return createAutomationEventSources({
+      ...timing,
+      workspaceRoot,
+      watchWorkspace,
+      now,
+      ingestEvent: (event) => getService().ingestEvent(event),
+      listCauses: (sinceMs) => getService().store.listCausesSince(new Date(sinceMs).toISOString()),
+      readGitHead: gitService.readHead,
+      watchDirectory: watchFolder,
+      onError: (err) => log.error({ err, workspaceRoot }, 'fallo el vigilante de eventos del proyecto'),
+    })
+  }
+}
