@@ -2,9 +2,10 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type HubScheduleInput, SqliteCronStore } from '@loomdesk/engine-core'
 import { deniedCommands } from '@loomdesk/ipc/areas/permission'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { MODEL } from '../../../test/support/sessionServices.ts'
+import { watchFolder } from '../watch/index.ts'
 
 async function openAutomations(settings?: object) {
   const world = await openAgentWorld(settings)
@@ -115,4 +116,31 @@ test('a person stops a run, and a folder that is not there fails no other run', 
   const { id: sessionId } = sessions.store.records().find(({ state }) => state === 'running')!
   await invoke('session:stop', { sessionId })
   await ended(stopped, 'aborted')
+})
+
+test('an agent mends what a person changes, once for each change, and never what it has changed itself', async () => {
+  const { create, ended, server, invoke, project, asked, readRuns, restart } = await openAutomations()
+  const mend = { call: 'run_commands', input: { commands: ['date +%N > mended.txt'] } }
+  server.play([[mend], 'Mended.', [mend], 'Mended again.'])
+  const scheduleId = create({ eventType: 'workspace.files.changed', cronPattern: null })
+  await restart()
+  await expect.poll(async () => (await invoke('scheduler:health')).running).toBe(true)
+  let isWatched = false
+  onTestFinished(watchFolder(project, () => (isWatched = true)))
+  await expect.poll(() => isWatched).toBe(true)
+
+  writeFileSync(join(project, 'first.txt'), 'by a person')
+  await ended(scheduleId, 'success')
+  expect(asked()[0]!.turns[0]!.text).toMatch(/<event>[^]*first\.txt[^]*<\/event>/)
+  const listEvents = async () =>
+    (await invoke('scheduler:eventLog')).flatMap(({ source, status }) => (source === 'workspace' ? status : []))
+  await expect.poll(listEvents).toEqual(['suppressed', 'queued'])
+
+  // What is noticed within a second after a run counts as its work.
+  const [{ endedAt = '' } = expect.unreachable()] = await readRuns(scheduleId)
+  await expect.poll(() => Date.now() - Date.parse(endedAt)).toBeGreaterThan(1000)
+  writeFileSync(join(project, 'second.txt'), 'by a person')
+  await ended(scheduleId, 'success', 'success')
+  await expect.poll(listEvents).toEqual(['suppressed', 'queued', 'suppressed', 'queued'])
+  expect(asked()).toHaveLength(4)
 })

@@ -51,7 +51,7 @@ const NOTICED_WITHIN_MS = 1000
 /** Tells automations what happens in a folder, and which runs have ended. While it is stopped, it tells nothing. */
 export function createAutomationEventSources(options: AutomationEventSourceOptions) {
   const { workspaceRoot, watchWorkspace, listCauses, onError } = options
-  const { gitPollIntervalMs = 5000, filesDebounceMs = 2000, maxReportedPaths = 200 } = options
+  const { gitPollIntervalMs = 5000, filesDebounceMs = 1000, maxReportedPaths = 200 } = options
   const { now = Date.now, newEventId = randomUUID } = options
   /** By what has caused the changes: a person's are not lost among those of an agent. */
   const bursts = new Map<string, Burst>()
@@ -71,7 +71,7 @@ export function createAutomationEventSources(options: AutomationEventSourceOptio
   }
 
   function notePaths(paths: readonly string[]): void {
-    if (!running) return
+    if (!running || paths.length === 0) return
     let causes: string[]
     try {
       causes = listCauses(now() - NOTICED_WITHIN_MS).toSorted()

@@ -32,6 +32,7 @@ export function openScheduler({ workflows, ...needs }: Needs) {
     getLocale,
     tasks: new AutomationTasks({ workflows: workflows.store, now }),
     readTasks: ({ workflowId, version }) => workflows.store.get(workflowId, version)?.steps,
+    onSchedulesChanged: () => runtime.events.sync(),
   })
   const files = new RunFiles({ ...needs, getService: () => runtime.getService() })
   /** Has the person's helper model answer, else that of the session, or of a new one. */

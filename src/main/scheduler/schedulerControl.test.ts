@@ -11,6 +11,7 @@ test('all automations are paused and resumed at once, but for those that never r
     getService: () => book,
     getLocale: () => 'en',
     broadcast: ({ payload }) => void told.push(payload),
+    onSchedulesChanged() {},
   } as Partial<ConstructorParameters<typeof SchedulerControl>[0]> as ConstructorParameters<typeof SchedulerControl>[0])
   const make = (name: string, enabled: boolean) =>
     book.createSchedule({ name, enabled, cronPattern: '0 8 * * *', timezone: 'UTC', workspaceRoot: '/repo' })

@@ -47,6 +47,8 @@ interface Needs {
   tasks: AutomationTasks
   sessions: { store: Pick<SessionManager['store'], 'requireRecord'> }
   log: Pick<Logger, 'warn'>
+  /** Follows each change of the automations. */
+  onSchedulesChanged(): void
 }
 
 /** Whoever asks for a change. */
@@ -292,6 +294,7 @@ export class SchedulerControl {
 
   notify(payload: SchedulerNotification): void {
     this.#needs.broadcast({ kind: 'scheduler-notification', payload })
+    if (payload.status === 'accepted') this.#needs.onSchedulesChanged()
   }
 
   /** One card for each change, in every mode. */

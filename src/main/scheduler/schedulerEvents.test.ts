@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { ScheduleBook, SqliteCronStore } from '@loomdesk/engine-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
@@ -13,7 +14,8 @@ test('what a person changes or commits starts one run, and what its agent does t
   const errors: unknown[] = []
   const log = { error: (context: unknown) => errors.push(context) }
   const timing = { filesDebounceMs: 10, gitPollIntervalMs: 10 }
-  const events = new SchedulerEvents({ getService: () => book, log, now, timing })
+  const dataDir = join(folder, 'data')
+  const events = new SchedulerEvents({ dataDir, getService: () => book, log, now, timing })
   onTestFinished(() => {
     events.stop()
     store.close()
@@ -23,7 +25,7 @@ test('what a person changes or commits starts one run, and what its agent does t
   const findFileEvent = (path: string) =>
     book.listEventLogs().find(({ payload }) => (payload?.['paths'] as string[] | undefined)?.includes(path))
   const change = async (path: string) => {
-    write({ [path]: 'changed' })
+    write({ 'data/automations.db': path, [path]: 'changed' })
     await expect.poll(() => findFileEvent(path)?.processingStatus).toBeDefined()
     return findFileEvent(path)?.processingStatus
   }
@@ -54,6 +56,7 @@ test('what a person changes or commits starts one run, and what its agent does t
   expect(listDue()).toEqual([])
   expect(await change('again.ts')).toBe('queued')
   await work(async () => {})
+  expect(JSON.stringify(book.listEventLogs())).not.toContain('automations.db')
 
   book.pauseSchedule(mend)
   add('git.head.changed')

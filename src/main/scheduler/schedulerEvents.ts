@@ -1,9 +1,10 @@
+import { join, resolve } from 'node:path'
 import {
   AUTOMATION_EVENT_GIT_HEAD_CHANGED,
   AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED,
   type ScheduleBook,
 } from '@loomdesk/engine-core'
-import type { JsonObject } from '@loomdesk/engine-shared'
+import { isPathInside, type JsonObject } from '@loomdesk/engine-shared'
 import { gitService } from '../git/index.ts'
 import type { World } from '../service/index.ts'
 import { watchFolder } from '../watch/index.ts'
@@ -13,7 +14,7 @@ import {
   createAutomationEventSources,
 } from './eventSources.ts'
 
-interface Needs extends Pick<World, 'now'> {
+interface Needs extends Pick<World, 'dataDir' | 'now'> {
   log: Pick<World['log'], 'error'>
   getService(): Pick<ScheduleBook, 'ingestEvent' | 'listSpecs' | 'store'>
   /** Of the sources, for those who do not want to wait. */
@@ -79,8 +80,8 @@ export class SchedulerEvents {
       const waiting = this.#needs.getService().listSpecs({ triggerKind: 'event', enabled: true, parseStatus: 'valid' })
       const wanted = waiting.flatMap(({ eventType = '', workspaceRoot: givenRoot }) => {
         const watch = WATCHED[eventType]
-        const workspaceRoot = givenRoot?.trim()
-        return watch && workspaceRoot ? [{ workspaceRoot, watch }] : []
+        // Written in two ways, one folder would tell everything twice.
+        return watch && givenRoot?.trim() ? [{ workspaceRoot: resolve(givenRoot.trim()), watch }] : []
       })
       return new Map(
         wanted.map((source): [string, typeof source] => [`${source.watch} ${source.workspaceRoot}`, source]),
@@ -95,7 +96,7 @@ export class SchedulerEvents {
     workspaceRoot: string,
     watchWorkspace: AutomationEventSourceOptions['watchWorkspace'],
   ): AutomationEventSource {
-    const { getService, log, now, timing } = this.#needs
+    const { dataDir, getService, log, now, timing } = this.#needs
     return createAutomationEventSources({
       ...timing,
       workspaceRoot,
@@ -104,7 +105,13 @@ export class SchedulerEvents {
       ingestEvent: (event) => getService().ingestEvent(event),
       listCauses: (sinceMs) => getService().store.listCausesSince(new Date(sinceMs).toISOString()),
       readGitHead: gitService.readHead,
-      watchDirectory: watchFolder,
+      watchDirectory: (folder, listener) =>
+        watchFolder(folder, (changes) => {
+          // In a project around the application's own folder, each event would be a change of files.
+          const others =
+            changes === 'rescan' ? changes : changes.filter(({ path }) => !isPathInside(dataDir, join(folder, path)))
+          listener(others)
+        }),
       onError: (err) => log.error({ err, workspaceRoot }, 'fallo el vigilante de eventos del proyecto'),
     })
   }

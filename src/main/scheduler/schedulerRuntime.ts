@@ -7,6 +7,7 @@ import type { World } from '../service/index.ts'
 import { watchFolder } from '../watch/index.ts'
 import type { openWorkflows } from '../workflows/index.ts'
 import { AutomationSessions } from './automationSessions.ts'
+import { SchedulerEvents } from './schedulerEvents.ts'
 import { SchedulerLease } from './schedulerLease.ts'
 import { createSchedulerTargets, type TargetNeeds } from './schedulerTargets.ts'
 
@@ -19,6 +20,7 @@ interface Needs extends World, TargetNeeds {
 
 /** Runs automations, as long as no other process with the same data directory does. */
 export class SchedulerRuntime {
+  readonly events: SchedulerEvents
   readonly #needs: Needs
   readonly #sessions: AutomationSessions
   readonly #lease: SchedulerLease
@@ -30,6 +32,7 @@ export class SchedulerRuntime {
     const { dataDir, log } = needs
     this.#needs = needs
     this.#sessions = new AutomationSessions(needs)
+    this.events = new SchedulerEvents({ ...needs, getService: () => this.getService() })
     const path = join(dataDir, 'automations.scheduler')
     this.#lease = new SchedulerLease({
       path,
@@ -62,6 +65,7 @@ export class SchedulerRuntime {
       isAlone: true,
       // Files that git would ignore are automations, too.
       watchFolder: (folder, listener) => watchFolder(folder, listener, { withIgnored: true }),
+      eventPublisher: this.events.publisher,
       onRunEnded: (scheduleId, run) => this.#onRunEnded(scheduleId, run),
       onRunsPurged: (runs) => this.#sessions.removeConversations({ runIds: runs.map(({ runId }) => runId) }),
     })
@@ -93,6 +97,7 @@ export class SchedulerRuntime {
 
   async dispose(): Promise<void> {
     this.#lease.release()
+    this.events.stop()
     // In this very moment, before the agents end with the application: their runs are no failures of theirs.
     await this.#service?.dispose()
     await this.#copy?.close()
@@ -104,11 +109,15 @@ export class SchedulerRuntime {
     released.addEventListener('abort', () => resolve(), { once: true })
     this.#lastStartedAt = this.#needs.now()
     try {
+      this.events.start()
       await service.start()
+      // Files of automations may have changed.
+      this.events.sync()
       await this.#copy?.start()
       await isOver
     } finally {
       this.#lastStartedAt = undefined
+      this.events.stop()
       await service.stop()
     }
   }

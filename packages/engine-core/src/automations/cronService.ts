@@ -1,6 +1,7 @@
 import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import { leveledLog, withoutUndefined } from '@loomdesk/engine-shared'
 import type { WatchFolder } from '../workspace-index/watchedFolders.ts'
+import type { AutomationEvent } from './automationEvents.ts'
 import { CronMaterializer } from './cronMaterializer.ts'
 import { CronReconciler } from './cronReconciler.ts'
 import type { CronRunRecord } from './cronRecords.ts'
@@ -119,6 +120,12 @@ export class CronService extends ScheduleBook {
     const queued = super.triggerScheduleNowDetached(scheduleId)
     if (queued) this.#runner.wake()
     return queued
+  }
+
+  override ingestEvent(event: AutomationEvent) {
+    const ingested = super.ingestEvent(event)
+    if (ingested.queuedRuns.length > 0) this.#runner.wake()
+    return ingested
   }
 
   /** The runs that this process has at work, as far as they have a session. */
