@@ -10,6 +10,7 @@ import { useHelperModel } from '../profiles/useHelperModel.ts'
 import { Button, Checkbox, Field, Icon, InlineError, Input, SegmentedControl, Select, Textarea } from '../ui/index.ts'
 import { StepLines } from '../workflows/StepLines.tsx'
 import { type AutomationFields, type AutomationProblem, TOOL_CHOICES } from './automationFields.ts'
+import { nameEvent } from './automationLook.ts'
 import { eventTypes } from './automationStore.ts'
 
 /** Why a time in words could not be read. */
@@ -147,7 +148,7 @@ function When({ fields, problem, whenProblem, onChange }: AutomationFormProps) {
           hint={events.find((event) => event.eventType === eventType)?.description}
         >
           <Select
-            options={events.map((event) => ({ value: event.eventType, label: event.eventType }))}
+            options={events.map((event) => ({ value: event.eventType, label: nameEvent(event.eventType) }))}
             value={eventType}
             onChange={({ target }) => onChange({ eventType: target.value })}
             className="self-start"

@@ -5,7 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { translateMessage } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
 import { IconButton, InlineError, Skeleton, StatusMark, type Tone } from '../ui/index.ts'
-import { formatIsoTime } from './automationLook.ts'
+import { formatIsoTime, nameEvent } from './automationLook.ts'
 import { eventLog } from './automationStore.ts'
 
 const statuses: Record<AutomationEventEntry['status'], { tone: Tone; label: ParseKeys }> = {
@@ -47,7 +47,7 @@ function EventRow({ event }: { event: AutomationEventEntry }) {
     <li className="flex items-start gap-2">
       <StatusMark tone={tone} label={t(label)} className="mt-0.5" />
       <div className="min-w-0">
-        <p className="wrap-anywhere">{eventType}</p>
+        <p className="wrap-anywhere">{nameEvent(eventType)}</p>
         <p className="text-secondary wrap-anywhere text-muted tabular-nums">{facts.filter(Boolean).join(' · ')}</p>
         {error !== undefined && <p className="text-secondary wrap-anywhere text-error">{translateMessage(error)}</p>}
       </div>

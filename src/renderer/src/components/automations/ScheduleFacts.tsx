@@ -1,7 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Icon } from '../ui/index.ts'
-import { formatIsoTime } from './automationLook.ts'
+import { formatIsoTime, nameEvent } from './automationLook.ts'
 
 interface ScheduleFactsProps {
   /** As it was understood. */
@@ -29,7 +29,7 @@ export function ScheduleFacts({ scheduleLabel, eventType, endsAt, next, problem 
     >
       <h3 className="text-secondary text-muted">{t('automations.understood')}</h3>
       <p className="font-medium text-pretty wrap-anywhere">
-        {eventType ? t('automations.byEvent', { eventType }) : (scheduleLabel ?? '–')}
+        {eventType ? t('automations.byEvent', { eventType: nameEvent(eventType) }) : (scheduleLabel ?? '–')}
       </p>
       {problem === undefined ? (
         <p className="text-pretty tabular-nums">{facts.filter(Boolean).join(' · ')}</p>

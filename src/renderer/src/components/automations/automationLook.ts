@@ -24,9 +24,21 @@ export function compareNextRuns(a: Automation, b: Automation): number {
   return timeA === timeB ? a.name.localeCompare(b.name) : timeA! - timeB!
 }
 
+const eventNames: Partial<Record<string, ParseKeys>> = {
+  'automation.run.finished': 'automations.eventRunFinished',
+  'git.head.changed': 'automations.eventHeadChanged',
+  'workspace.files.changed': 'automations.eventFilesChanged',
+}
+
+/** Those of plug-ins have no other name. */
+export function nameEvent(eventType: string): string {
+  const name = eventNames[eventType]
+  return name === undefined ? eventType : i18n.t(name)
+}
+
 /** Never the pattern, which few people can read. */
 export function describeWhen({ eventType, scheduleLabel, description }: Automation): string {
-  if (eventType) return i18n.t('automations.byEvent', { eventType })
+  if (eventType) return i18n.t('automations.byEvent', { eventType: nameEvent(eventType) })
   return scheduleLabel || description || '–'
 }
 

@@ -52,7 +52,7 @@ const automations: Automation[] = [
     lastResult: undefined,
   }),
   automation('review', 'Review what is pushed', {
-    eventType: 'git.push',
+    eventType: 'git.head.changed',
     cronPattern: '',
     nextExecution: undefined,
     lastResult: 'running',
@@ -97,7 +97,7 @@ const details = (scheduleId: string): AutomationDetails | null => {
 const events: AutomationEventEntry[] = [
   {
     eventId: '2',
-    eventType: 'git.push',
+    eventType: 'git.head.changed',
     source: 'git',
     receivedAt: '2027-01-03T08:00:00.000Z',
     status: 'queued',
@@ -106,7 +106,7 @@ const events: AutomationEventEntry[] = [
   },
   {
     eventId: '1',
-    eventType: 'files.changed',
+    eventType: 'workspace.files.changed',
     source: 'files',
     receivedAt: '2027-01-03T07:00:00.000Z',
     status: 'failed',
@@ -179,7 +179,13 @@ export default {
       runId,
       markdown: '## Two builds failed\n\n- **Shop**: a test waits for the clock.',
     }),
-    'scheduler:eventTypes': [{ eventType: 'git.push', source: 'git', description: 'Somebody has pushed commits.' }],
+    'scheduler:eventTypes': [
+      {
+        eventType: 'git.head.changed',
+        source: 'git',
+        description: 'The project has another commit checked out, such as a new one.',
+      },
+    ],
     'scheduler:eventLog': events,
     'scheduler:deliverables': [
       {
