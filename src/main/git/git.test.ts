@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -103,6 +103,7 @@ test('A repository without a commit, a detached head and a folder without a repo
   commitAll({ 'a.txt': 'a\n' })
   const commit = await gitService.headSha(folder)
   expect(await gitService.readHead(folder)).toEqual({ commit, branch: 'main' })
+  expect(await gitService.readHeadTime(folder)).toBeGreaterThanOrEqual(statSync(join(folder, 'a.txt')).mtimeMs)
   run('checkout', '--quiet', '--detach')
   expect(await gitService.readHead(folder)).toEqual({ commit })
   expect(await gitService.status(folder)).toMatchObject({ branch: '', changedFiles: 0, clean: true })

@@ -3,7 +3,7 @@ export { diff, diffContents, diffStat, listChanges, parseNumstat, readChanges, r
 export { COMMIT_HOOKS, listHooks, MERGE_HOOKS } from './listHooks.ts'
 export { changedPaths, statusDetailed, type DetailedStatus } from './gitStatus.ts'
 export { isMerging } from './isMerging.ts'
-export { headSha, isRepo, listBranches, readHead, treeSha, type Head } from './readHead.ts'
+export { headSha, isRepo, listBranches, readHead, readHeadTime, treeSha, type Head } from './readHead.ts'
 export {
   commitVerifiedPatch,
   inspectVerifiedPatch,

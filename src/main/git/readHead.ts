@@ -1,3 +1,5 @@
+import { stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
 import { findHead, git } from './git.ts'
 
 export interface Head {
@@ -11,6 +13,16 @@ export async function readHead(folder: string): Promise<Head | undefined> {
   try {
     const [commit, branch] = await Promise.all([findHead(folder), readBranch(folder)])
     return commit === undefined ? undefined : { commit, ...(branch !== '' && { branch }) }
+  } catch {
+    return undefined
+  }
+}
+
+/** When another commit was checked out last, in milliseconds. Nothing where git keeps no record of that. */
+export async function readHeadTime(folder: string): Promise<number | undefined> {
+  try {
+    const record = (await git(folder, ['rev-parse', '--git-path', 'logs/HEAD'])).trim()
+    return (await stat(resolve(folder, record))).mtimeMs
   } catch {
     return undefined
   }

@@ -27,6 +27,7 @@ function openSource(options: Partial<AutomationEventSourceOptions>) {
       if (world.head === 'broken') throw new Error('git has failed')
       return world.head === undefined ? undefined : { commit: world.head, branch: 'main' }
     },
+    readGitHeadTime: async () => undefined,
     watchDirectory(_folder, listener) {
       world.change = (...paths) => listener(paths.map((path) => ({ path, kind: 'changed' })))
       return () => {}

@@ -18,9 +18,10 @@ export interface AutomationEventSourceOptions {
   watchWorkspace: 'files' | 'gitHead' | false
   /** May refuse the event. */
   ingestEvent(event: AutomationEvent): unknown
-  /** The automations whose runs may have caused what has happened since then. */
-  listCauses(sinceMs: number): string[]
+  /** The automations whose runs may have caused what has happened in this time. */
+  listCauses(fromMs: number, toMs: number): string[]
   readGitHead: typeof gitService.readHead
+  readGitHeadTime: typeof gitService.readHeadTime
   watchDirectory: typeof watchFolder
   /** The source goes on. */
   onError(error: unknown): void
@@ -74,7 +75,7 @@ export function createAutomationEventSources(options: AutomationEventSourceOptio
     if (!running || paths.length === 0) return
     let causes: string[]
     try {
-      causes = listCauses(now() - NOTICED_WITHIN_MS).toSorted()
+      causes = listCauses(now() - NOTICED_WITHIN_MS, now()).toSorted()
     } catch (error) {
       // Told without its causes, a change of an agent would start the agent again.
       onError(error)
@@ -112,9 +113,14 @@ export function createAutomationEventSources(options: AutomationEventSourceOptio
     try {
       const readAt = now()
       const head = await options.readGitHead(workspaceRoot)
-      if (running !== start) return
       // Before the first commit, and while the folder is gone, there is nothing to compare.
-      if (head && lastHead && head.commit !== lastHead.commit) emitHead(head, lastHead)
+      const previous = head && head.commit !== lastHead?.commit ? lastHead : undefined
+      const movedAt = previous && (await options.readGitHeadTime(workspaceRoot))
+      if (running !== start) return
+      if (head && previous) {
+        const causes = listCauses(movedAt ?? previous.readAt, movedAt ?? now())
+        emitHead(head, previous.commit, causes)
+      }
       if (head) lastHead = { commit: head.commit, readAt }
     } catch (error) {
       onError(error)
@@ -122,15 +128,15 @@ export function createAutomationEventSources(options: AutomationEventSourceOptio
     if (running === start) gitTimer = setTimeout(() => void pollHead(start), gitPollIntervalMs).unref()
   }
 
-  function emitHead(head: { commit: string; branch?: string }, previous: { commit: string; readAt: number }): void {
+  function emitHead(head: { commit: string; branch?: string }, previousCommit: string, causes: string[]): void {
     emit({
       eventId: newEventId(),
       eventType: AUTOMATION_EVENT_GIT_HEAD_CHANGED,
       source: 'git',
       subject: head.branch ?? head.commit,
       workspaceRoot,
-      attributes: { ...head, ...nameCauses(listCauses(previous.readAt)) },
-      payload: { ...head, previousCommit: previous.commit },
+      attributes: { ...head, ...nameCauses(causes) },
+      payload: { ...head, previousCommit },
       dedupeKey: `${AUTOMATION_EVENT_GIT_HEAD_CHANGED}:${workspaceRoot}`,
     })
   }

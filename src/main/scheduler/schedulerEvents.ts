@@ -103,8 +103,10 @@ export class SchedulerEvents {
       watchWorkspace,
       now,
       ingestEvent: (event) => getService().ingestEvent(event),
-      listCauses: (sinceMs) => getService().store.listCausesSince(new Date(sinceMs).toISOString()),
+      listCauses: (fromMs, toMs) =>
+        getService().store.listCausesBetween(new Date(fromMs).toISOString(), new Date(toMs).toISOString()),
       readGitHead: gitService.readHead,
+      readGitHeadTime: gitService.readHeadTime,
       watchDirectory: (folder, listener) =>
         watchFolder(folder, (changes) => {
           // In a project around the application's own folder, each event would be a change of files.

@@ -157,11 +157,15 @@ test('nothing that a run causes starts its automation, not even by way of anothe
       payload: { scheduleId, runId },
     })
   }
-  const listCauses = () => store.listCausesSince(new Date(clock.now).toISOString())
+  const listCauses = (time = clock.now) => {
+    const iso = new Date(time).toISOString()
+    return store.listCausesBetween(iso, iso)
+  }
 
   tellFiles()
   const mending = beginRun()
   expect(listCauses()).toEqual([mend])
+  expect(listCauses(clock.now - 1)).toEqual([])
   const own = { attributes: { [AUTOMATION_EVENT_CAUSES_ATTRIBUTE]: listCauses() } }
   expect(tellFiles(own)).toMatchObject({ queuedRuns: [], suppressions: [{ reason: 'caused by the automation' }] })
 

@@ -139,14 +139,16 @@ export class CronEventStore extends CronRunStore {
     return this.#listCauses('SELECT spec_id, trigger_event_id FROM cron_runs WHERE run_id = ?1', runId)
   }
 
-  /** The same for all runs that are at work, or were since then. */
-  listCausesSince(sinceIso: string): string[] {
-    const runs = 'SELECT spec_id, trigger_event_id FROM cron_runs WHERE attempt_count > 0 AND status'
+  /** The same for all runs that were at work in this time, or at its end. */
+  listCausesBetween(fromIso: string, toIso: string): string[] {
+    const runs = `SELECT spec_id, trigger_event_id FROM cron_runs
+      WHERE attempt_count > 0 AND coalesce(started_at, '') <= ?2 AND status`
     return this.#listCauses(
       `${runs} = 'running'
         UNION ALL ${runs} IN ('done', 'failed', 'cancelled') AND completed_at >= ?1
         UNION ALL ${runs} = 'queued' AND updated_at >= ?1`,
-      sinceIso,
+      fromIso,
+      toIso,
     )
   }
 
@@ -163,13 +165,13 @@ export class CronEventStore extends CronRunStore {
       .run(beforeIso, toLimit(limit)).changes
   }
 
-  #listCauses(runs: string, value: string): string[] {
+  #listCauses(runs: string, ...values: string[]): string[] {
     const ids = this.db
       .prepare(
         `SELECT external_id, attributes_json FROM (${runs}) JOIN cron_specs USING (spec_id)
           LEFT JOIN cron_event_log ON event_id = trigger_event_id`,
       )
-      .all(value)
+      .all(...values)
       .flatMap((row) => {
         const { attributes } = fromRow(EVENT_TABLE, { attributes_json: row['attributes_json'] ?? null })
         return [String(row['external_id']), ...readCauses(attributes)]
