@@ -64,7 +64,7 @@ export async function bench(): Promise<Measurement[]> {
         unit: 'ms',
         baseline: { name: 'a bare browser window', value: median(bare) },
         goal: { under: 1500 },
-        detail: `${spent('window')} ms until the window loads its page, ${spent('picture')} ms until its first picture, ${spent('workspace')} ms until the workspace is there`,
+        detail: `${spent('window')} ms until the window loads its page, ${spent('workspace')} ms until the workspace is there`,
       },
       { name: 'the same for the first time on a computer', value: first.usable, unit: 'ms' },
       ...back,
@@ -80,33 +80,33 @@ interface Start {
   running: RunningDesktop
   /** Milliseconds. */
   usable: number
-  spent: { window: number; picture: number; workspace: number }
+  spent: { window: number; workspace: number }
 }
 
 /** Ends when the sessions are listed and a message can be written. */
 async function start(desktop: Desktop): Promise<Start> {
   const running = await desktop.start()
   const { page, startedAt } = running
-  await isUsable(page)
-  const usable = Date.now() - startedAt
-  const { loadedAt, picture } = await page.evaluate(() => ({
-    loadedAt: performance.timeOrigin,
-    picture: performance.getEntriesByName('first-contentful-paint')[0]!.startTime,
-  }))
-  const window = loadedAt - startedAt
-  return { running, usable, spent: { window, picture, workspace: usable - window - picture } }
+  const usableAt = await findUsable(page)
+  const loadedAt = await page.evaluate(() => performance.timeOrigin)
+  const spent = { window: loadedAt - startedAt, workspace: usableAt - loadedAt }
+  return { running, usable: usableAt - startedAt, spent }
 }
 
-async function isUsable(page: Page): Promise<void> {
-  // The page itself looks before each picture. Whoever waits from outside asks ever more rarely, at last every half second.
-  await page.waitForFunction(
-    () =>
-      performance.getEntriesByName('first-contentful-paint').length > 0 &&
-      document.querySelector('textarea') !== null &&
-      [...document.querySelectorAll('nav span')].some(({ textContent }) => textContent === 'Session 3'),
+/** Answers the time of the picture with which the workspace is usable. */
+async function findUsable(page: Page): Promise<number> {
+  const found = await page.waitForFunction(
+    (): number | Promise<number> => {
+      const isUsable =
+        document.querySelector('textarea') !== null &&
+        [...document.querySelectorAll('nav span')].some(({ textContent }) => textContent === 'Session 3')
+      // The page looks before each picture, which stands when its frame is over.
+      return isUsable ? new Promise((resolve) => setTimeout(() => resolve(Date.now()))) : 0
+    },
     undefined,
     { polling: 'raf' },
   )
+  return found.jsonValue()
 }
 
 /** Closes the window, and has the icon in the panel bring it back. */
@@ -124,8 +124,7 @@ async function comeBack(desktop: Desktop, bare: number): Promise<Measurement[]> 
     const pressedAt = Date.now()
     await panel.pressIcon()
     running.page = (await desktop.findWindow(pressedAt)).page
-    await isUsable(running.page)
-    times.push(Date.now() - pressedAt)
+    times.push((await findUsable(running.page)) - pressedAt)
   }
   panel.closePanel()
   await running.close()
