@@ -56,6 +56,8 @@ test.skipIf(process.platform === 'win32')(
       'account.db': whole,
       'account.db.backup': 'in place',
       'agents/review.yml': 'in place',
+      'automations.db': whole,
+      'automations.db.backup': 'in place',
       'away/first.json': whole,
       'background-jobs/background-jobs.db': whole,
       'config.json': whole,
