@@ -54,5 +54,8 @@ test('of two processes with the same data, one runs each automation, and the oth
   ])
   expect(await readRuns(short)).toHaveLength(1)
   const [run] = await ask(second!, 'scheduler:executions', { scheduleId: long })
-  expect(await ask(second!, 'session:get', { sessionId: run!.sessionId! })).toMatchObject({ state: 'interrupted' })
+  const { sessionId } = run!
+  await expect
+    .poll(() => ask(second!, 'session:get', { sessionId: sessionId! }))
+    .toMatchObject({ state: 'interrupted' })
 })

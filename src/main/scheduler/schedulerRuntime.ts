@@ -109,6 +109,8 @@ export class SchedulerRuntime {
     released.addEventListener('abort', () => resolve(), { once: true })
     this.#lastStartedAt = this.#needs.now()
     try {
+      // Whoever ran them before may have died in the middle of their turns.
+      await this.#needs.sessions.idleEngines.releaseIdleEngines()
       this.events.start()
       await service.start()
       // Files of automations may have changed.
