@@ -122,7 +122,7 @@ test('an agent mends what a person changes, once for each change, and never what
   const { create, ended, server, invoke, project, asked, readRuns, restart } = await openAutomations()
   const mend = { call: 'run_commands', input: { commands: ['date +%N > mended.txt'] } }
   server.play([[mend], 'Mended.', [mend], 'Mended again.'])
-  const scheduleId = create({ eventType: 'workspace.files.changed', cronPattern: null })
+  const scheduleId = create({ eventType: 'workspace.files.changed', cronPattern: null, tools: ['run_commands'] })
   await restart()
   await expect.poll(async () => (await invoke('scheduler:health')).running).toBe(true)
   let isWatched = false
