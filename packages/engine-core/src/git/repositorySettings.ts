@@ -15,19 +15,31 @@ export function mayHaveRepository(cwd: string): boolean {
 /** What git reads of a repository before it does anything. */
 const READ_FIRST = ['HEAD', 'commondir', 'config', 'config.worktree', 'index', 'info/exclude', 'packed-refs', 'shallow']
 
-/** Fails where git would wait for ever: an unpacked folder can hold pipes in the place of files. */
+/** What git reads of each folder whose files it looks at. */
+const READ_OF_FOLDERS = ['.gitattributes', '.gitignore']
+
+/**
+ * Fails where git would wait for ever: an unpacked folder can hold pipes in the place of files. Those in folders below `cwd`,
+ * and of branches that nobody is on, are not looked for.
+ */
 export function refusePipes(cwd: string): void {
+  const rules: string[] = []
   isAnyAbove(cwd, (folder) => {
+    rules.push(...READ_OF_FOLDERS.map((name) => join(folder, name)))
     const repository = [join(folder, '.git'), folder].find((path) =>
       ['HEAD', 'objects'].every((name) => existsSync(join(path, name))),
     )
     if (repository === undefined) return false
-    const pipe = READ_FIRST.map((name) => join(repository, name)).find((path) =>
-      statSync(path, { throwIfNoEntry: false })?.isFIFO(),
-    )
-    if (pipe !== undefined) throw new GitError(`fatal: not a git repository: ${pipe} is no file`, 128, undefined)
+    refusePipe([...READ_FIRST.map((name) => join(repository, name)), ...rules])
+    const [, branch] = /^ref: (.+)/.exec(readText(join(repository, 'HEAD'))) ?? []
+    if (branch !== undefined) refusePipe([join(repository, branch)])
     return true
   })
+}
+
+function refusePipe(paths: readonly string[]): void {
+  const pipe = paths.find((path) => statSync(path, { throwIfNoEntry: false })?.isFIFO())
+  if (pipe !== undefined) throw new GitError(`fatal: not a git repository: ${pipe} is no file`, 128, undefined)
 }
 
 /**

@@ -83,12 +83,12 @@ test('Runs nothing that a repository brings which lies in another, nor when only
   expect((await runGit(project, [...ask.slice(0, -1), 'filter.far.clean'])).stdout.trim()).toBe('')
 })
 
-test.skipIf(process.platform === 'win32').each(['HEAD', 'config'])(
+test.skipIf(process.platform === 'win32').each(['.git/HEAD', '.git/config', '.git/refs/heads/main', '.gitignore'])(
   'Waits for no pipe in the place of the file "%s"',
   async (name) => {
     const place = createRepository(join(folder, 'unpacked')).folder
-    rmSync(join(place, '.git', name))
-    execFileSync('mkfifo', [join(place, '.git', name)])
+    rmSync(join(place, name), { force: true })
+    execFileSync('mkfifo', [join(place, name)])
     mkdirSync(join(place, 'lib'))
     await expect(runGit(join(place, 'lib'), ['status'])).rejects.toMatchObject({ exitCode: 128 })
   },
