@@ -73,6 +73,8 @@ const COPY_RULES = `You work in a copy of the user's repository, which has a bra
 - Other agents work at the same time, and use the same ports and databases.
 - Never use \`git stash\` or \`git config\`, and install no git hooks: the user's repository shares them.`
 
+const REVIEW_RULES = `Change nothing in the files of the project, and leave none behind: what you leave goes to the user together with the task, though nobody has reviewed it. Undo what your tests write there, unless git ignores it. Ask for changes instead of making them.`
+
 /** Opens what has several agents do the tasks of a plan. */
 export function openUltra(needs: Needs) {
   const { agents, config, copies, listAgents, log, now, plans, providers, sessions } = needs
@@ -262,7 +264,7 @@ export function openUltra(needs: Needs) {
       .runAgent(
         sessionId,
         {
-          task: usesCopy ? `${prompt}\n\n${COPY_RULES}` : prompt,
+          task: [prompt, usesCopy && COPY_RULES, phase === 'review' && REVIEW_RULES].filter(Boolean).join('\n\n'),
           title: item.title,
           profile: name === 'session' ? undefined : name,
           model: { providerId, modelId, reasoningEffort: effort },
