@@ -196,10 +196,13 @@ export {
 export { createHookExtension, DeferredHookMessages, HookLifecycle, HookRecursionError } from './hooks/index.ts'
 export type { HookPlace, HookTarget, HookTargets } from './hooks/index.ts'
 export {
+  createAutomationHandlers,
   isRuntimeLifecycleShutdownReason,
   listExecutionEnvironments,
   requireAvailableEnvironment,
   TarvoCore,
+  TarvoCoreAutomationController,
+  toChatTurnResult,
 } from './host/index.ts'
 export type {
   ApplicationPrompt,

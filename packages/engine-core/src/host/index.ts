@@ -1,3 +1,4 @@
+export { createAutomationHandlers, TarvoCoreAutomationController, toChatTurnResult } from './automationHost.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment } from './executionEnvironments.ts'
 export { isRuntimeLifecycleShutdownReason } from './shutdownReasons.ts'
 export { TarvoCore } from './tarvoCore.ts'
