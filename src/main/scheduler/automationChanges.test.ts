@@ -32,7 +32,7 @@ async function openWorld() {
 }
 
 test('a model says what a time in words means, and writes the tasks of an automation anew', async () => {
-  const { input, invoke, server } = await openWorld()
+  const { input, invoke, server, takeCards } = await openWorld()
   const { timezone, ...understood } = TIME
   server.play([JSON.stringify(understood)])
   const description = 'weekdays at 8:15'
@@ -50,11 +50,13 @@ test('a model says what a time in words means, and writes the tasks of an automa
   await expect(invoke('scheduler:create', { ...timeless, eventType: 'file.changed' })).rejects.toThrow(
     'Unknown automation event type "file.changed". Known types: automation.run.finished, git.head.changed',
   )
-  expect(await invoke('scheduler:eventTypes')).toContainEqual({
-    eventType: 'workspace.files.changed',
-    source: 'workspace',
-    description: 'Han cambiado archivos del proyecto.',
-  })
+  const inSpanish = 'Han cambiado archivos del proyecto.'
+  const known = { eventType: 'workspace.files.changed', source: 'workspace', description: inSpanish }
+  expect(await invoke('scheduler:eventTypes')).toContainEqual(known)
+  const { scheduleLabel: __, ...eventful } = timeless
+  takeCards()
+  await invoke('scheduler:create', { ...eventful, eventType: known.eventType })
+  expect(takeCards()).toMatchObject([{ input: { schedule: inSpanish } }])
 })
 
 test('tasks change with their automation and go with it, and those of others stay', async () => {

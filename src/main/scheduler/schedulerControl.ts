@@ -323,7 +323,8 @@ export class SchedulerControl {
   ): { name?: string | undefined } {
     const { name, scheduleLabel, cronPattern, eventType, timezone, endsAt, workspaceRoot, cwd, tools } = input
     const { mode, modelId, prompt, tasks } = input
-    const schedule = scheduleLabel || cronPattern || eventType
+    const event = this.eventTypes().find((known) => known.eventType === eventType?.trim())
+    const schedule = scheduleLabel || cronPattern || event?.description || eventType
     const tell = (time: string) => formatMoment(Date.parse(time), timezone, this.#needs.getLocale())
     return withoutUndefined({
       name,
