@@ -46,5 +46,5 @@ async function callAhead(): Promise<void> {
 const ahead = <C extends ChannelName>(channel: C, ...[input]: ChannelArguments<C>) =>
   shell.invokeAhead(channel, input) as Promise<ChannelAnswer<C>>
 
-// The page gets the same failure, and tells of it.
+// The page then calls itself, and tells of what fails.
 callAhead().catch(() => {})

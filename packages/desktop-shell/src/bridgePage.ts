@@ -54,8 +54,8 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
   const listeners = new Set<(event: unknown) => void>()
   const pictureListeners = new Set<(picture: ArrayBuffer) => void>()
   const earlyCalls: string[] = []
-  /** To calls that were made ahead of the page, by their text. */
-  const earlyAnswers = new Map<string, Promise<unknown>>()
+  /** To calls that were made ahead of the page, by their text. There are none after an event, which may have changed them. */
+  let earlyAnswers: Map<string, Promise<unknown>> | undefined = new Map()
   /** What came before the first listener. */
   let earlyEvents: unknown[] | undefined = []
   let nextId = 1
@@ -87,8 +87,7 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
         waiting.delete(message[1])
         break
       case 'event':
-        // They may be out of date.
-        earlyAnswers.clear()
+        earlyAnswers = undefined
         earlyEvents?.push(message[1])
         for (const listener of listeners) listener(message[1])
         break
@@ -133,15 +132,16 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
     zoom: settings.zoom,
     invoke(channel: string, argument?: unknown) {
       const text = JSON.stringify([channel, argument])
-      const early = earlyAnswers.get(text)
-      earlyAnswers.delete(text)
+      const early = earlyAnswers?.get(text)
+      earlyAnswers?.delete(text)
       return early ?? call(channel, argument)
     },
-    invokeAhead(channel: string, argument?: unknown) {
+    async invokeAhead(channel: string, argument?: unknown) {
+      if (!earlyAnswers) throw new Error('An event has come, and the page has to call itself.')
       const text = JSON.stringify([channel, argument])
       const answer = call(channel, argument)
       earlyAnswers.set(text, answer)
-      setTimeout(() => earlyAnswers.delete(text), settings.aheadMs)
+      setTimeout(() => earlyAnswers?.delete(text), settings.aheadMs)
       return answer
     },
     async getFilePath(file: object) {

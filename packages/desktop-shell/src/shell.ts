@@ -108,7 +108,7 @@ export interface BridgeScope {
   /** The window's when it was opened. */
   readonly zoom: number
   invoke(channel: string, argument?: unknown): Promise<unknown>
-  /** The same before the page can call. Its own such call gets the same answer, unless an event has come since. */
+  /** The same before the page can call. Its own such call gets the same answer. It fails once an event has come. */
   invokeAhead(channel: string, argument?: unknown): Promise<unknown>
   /** Answers a function that ends the subscription. The first listener also gets the events that came before it. */
   onEvent(listener: (event: unknown) => void): () => void

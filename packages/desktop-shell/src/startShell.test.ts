@@ -205,6 +205,8 @@ test('events arrive in order, from the first one on, and not after the page has 
 })
 
 test('a call that was made ahead serves the page once, and not after an event', async () => {
+  await page.reload()
+  requests.length = 0
   await page.evaluate(async () => {
     void loomDesk.invokeAhead('list', { all: true })
     await loomDesk.invoke('list', { all: false })

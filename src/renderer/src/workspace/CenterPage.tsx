@@ -1,7 +1,8 @@
 import { ArrowLeft } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { IconButton } from '../components/ui/index.ts'
+import { IconButton, Spinner } from '../components/ui/index.ts'
 import { useTranslation } from '../i18n/index.ts'
+import { useSessionsError, useSessionsLoaded } from '../components/sessions/index.ts'
 import { PanelCard } from './PanelCard.tsx'
 import { SessionHeader } from './SessionHeader.tsx'
 import type { Frame } from './useFrame.ts'
@@ -31,7 +32,11 @@ export function CenterPage({ frame, wayBack }: CenterPageProps) {
       </PanelCard>
     )
   }
-  return <PanelCard header={wayBack}>{NewSession && <NewSession key={draft?.openedAt} {...draft} />}</PanelCard>
+  return (
+    <PanelCard header={wayBack}>
+      <OnceListed>{NewSession && <NewSession key={draft?.openedAt} {...draft} />}</OnceListed>
+    </PanelCard>
+  )
 }
 
 function ViewPage({
@@ -59,5 +64,17 @@ function ViewPage({
     >
       {Page && <Page {...params} />}
     </PanelCard>
+  )
+}
+
+/** Holds back what stands where there is no session, until it is known that there is none. */
+function OnceListed({ children }: { children: ReactNode }) {
+  const isLoaded = useSessionsLoaded()
+  const error = useSessionsError()
+  if (isLoaded || error !== null) return children
+  return (
+    <div className="grid h-full place-items-center">
+      <Spinner />
+    </div>
   )
 }

@@ -8,7 +8,7 @@ import { useSessionCommands, useWindowCommands } from '../contributions/commands
 import { useHasRoomForPanel } from '../contributions/useIsPhone.ts'
 import { AppShell } from './AppShell.tsx'
 import { CenterPage } from './CenterPage.tsx'
-import { FirstPictures } from './FirstPictures.tsx'
+import { ConversationLast } from './ConversationLast.tsx'
 import { PanelCard } from './PanelCard.tsx'
 import { findItemKind, findTabOfItem, PROJECT_ITEM_TAB, usePanelEvents, usePanelTabs } from './panelTabs.ts'
 import { SessionSidebar } from './sidebar/SessionSidebar.tsx'
@@ -23,9 +23,9 @@ import { WayBack, WindowTitle } from './WayBack.tsx'
 /** The whole window: the sidebar beside one view at a time. Everything in it is contributed. */
 export function Workspace() {
   return (
-    <FirstPictures>
+    <ConversationLast>
       <Window />
-    </FirstPictures>
+    </ConversationLast>
   )
 }
 
