@@ -93,17 +93,17 @@ async function start(desktop: Desktop): Promise<Start> {
   return { running, usable: usableAt - startedAt, spent }
 }
 
-/** Answers the time of the picture with which the workspace is usable. */
+/** Answers when the picture was begun with which the workspace is usable. */
 async function findUsable(page: Page): Promise<number> {
   const found = await page.waitForFunction(
-    (): number | Promise<number> => {
+    () => {
       const isUsable =
         document.querySelector('textarea') !== null &&
         [...document.querySelectorAll('nav span')].some(({ textContent }) => textContent === 'Session 3')
-      // The page looks before each picture, which stands when its frame is over.
-      return isUsable ? new Promise((resolve) => setTimeout(() => resolve(Date.now()))) : 0
+      return isUsable ? Date.now() : 0
     },
     undefined,
+    // The page looks before each picture. Whoever waits from outside asks ever more rarely, at last every half second.
     { polling: 'raf' },
   )
   return found.jsonValue()
