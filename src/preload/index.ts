@@ -32,7 +32,8 @@ async function callAhead(): Promise<void> {
   await Promise.all([
     ahead('session:list', { includeArchived: true }),
     ahead('folder:list'),
-    ahead('team:activeOrganization'),
+    callAheadForProjects(),
+    ahead('provider:allModelOptions'),
     ahead('config:get', { key: 'workspace.keybindings' }),
     ahead('config:get', { key: 'sidebar.sections' }),
     ahead('config:get', { key: 'sidebar.groupOrder' }),
@@ -41,6 +42,12 @@ async function callAhead(): Promise<void> {
     ahead('config:get', { key: 'support.lostSettings' }),
     ahead('config:get', { key: 'support.restoredSettings' }),
   ])
+}
+
+async function callAheadForProjects(): Promise<void> {
+  const organization = await ahead('team:activeOrganization')
+  if (!organization.ok || !organization.activeOrganizationId) return
+  await ahead('project:list', { organizationId: organization.activeOrganizationId })
 }
 
 const ahead = <C extends ChannelName>(channel: C, ...[input]: ChannelArguments<C>) =>
