@@ -1,4 +1,5 @@
 import {
+  type AgentTool,
   type EngineLogger,
   formatError,
   leveledLog,
@@ -24,7 +25,7 @@ import type { SchedulerTargetAdapter } from './schedulerTarget.ts'
 import type { CronSpecsLocation } from './specFile.ts'
 import { readScheduleOwner, readSchedulePermissions, readScheduleTarget, readWorkflowTarget } from './specMetadata.ts'
 import type { SqliteCronStore } from './sqliteCronStore.ts'
-import { buildStartRequest, type NamedTool } from './startRequest.ts'
+import { buildStartRequest } from './startRequest.ts'
 
 export interface CronRunnerOptions {
   store: SqliteCronStore
@@ -46,7 +47,7 @@ export interface CronRunnerOptions {
   claimLeaseSeconds?: number
   globalMaxConcurrency?: number
   /** Every agent has them, beside the tools of its automation. */
-  extraTools?: readonly NamedTool[]
+  extraTools?: readonly AgentTool[]
   ownerId?: string
   /** No other process runs automations while this one does, so what still counts as at work at its start was cut short. */
   isAlone?: boolean

@@ -1,5 +1,11 @@
 import { basename } from 'node:path'
-import { buildTarvoSystemPrompt, DEFAULT_AUTOMATION_TOOLS, isRecord, type ToolPolicies } from '@loomdesk/engine-shared'
+import {
+  type AgentTool,
+  buildTarvoSystemPrompt,
+  DEFAULT_AUTOMATION_TOOLS,
+  isRecord,
+  type ToolPolicies,
+} from '@loomdesk/engine-shared'
 import { buildWorkspaceMetadataWithInfo } from '../git/index.ts'
 import type { CronExtensionKind, CronMode, CronSpecRecord } from './cronRecords.ts'
 import { CWD, RUNTIME_OPTIONS } from './hubSchedule.ts'
@@ -23,12 +29,9 @@ export interface AutomationStartRequest {
   autoApproveTools: boolean
   /** No call is approved by itself: the host decides about each. */
   toolPolicies: ToolPolicies
-  extraTools: readonly NamedTool[]
+  /** The agent has them beside those of its automation. */
+  extraTools: readonly AgentTool[]
   configExtensions: readonly CronExtensionKind[]
-}
-
-export interface NamedTool {
-  name: string
 }
 
 const DEFAULT_CRON_EXTENSIONS: readonly CronExtensionKind[] = ['rules', 'skills', 'hooks', 'mcp']
@@ -36,7 +39,7 @@ const DEFAULT_CRON_EXTENSIONS: readonly CronExtensionKind[] = ['rules', 'skills'
 /** Throws for an automation that lacks what no run can do without. */
 export async function buildStartRequest(
   spec: CronSpecRecord,
-  extraTools: readonly NamedTool[] = [],
+  extraTools: readonly AgentTool[] = [],
 ): Promise<AutomationStartRequest> {
   const { metadata = {}, mode: givenMode, maxIterations } = spec
   const workspaceRoot = spec.workspaceRoot?.trim()
@@ -101,7 +104,7 @@ async function buildSystemPrompt(
   return hasOwnPrompt && rules ? `${prompt}\n\n${rules}` : prompt
 }
 
-function buildToolPolicies({ tools }: CronSpecRecord, mode: CronMode, extraTools: readonly NamedTool[]): ToolPolicies {
+function buildToolPolicies({ tools }: CronSpecRecord, mode: CronMode, extraTools: readonly AgentTool[]): ToolPolicies {
   const names = [
     ...(tools?.length ? tools : DEFAULT_AUTOMATION_TOOLS),
     ...extraTools.map(({ name }) => name),

@@ -1,9 +1,10 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createTool } from '@loomdesk/engine-shared'
 import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { startModelServer } from '../../../../test/support/modelServer/index.ts'
-import { CronService, readCronRunReport } from '../automations/index.ts'
+import { AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED, CronService, readCronRunReport } from '../automations/index.ts'
 import { createAutomationHandlers, TarvoCoreAutomationController } from './automationHost.ts'
 import { TarvoCore } from './tarvoCore.ts'
 
@@ -19,9 +20,16 @@ test('a program runs automations with the engine alone', async () => {
     capabilities: { requestToolApproval: async ({ toolName }) => ({ approved: toolName === 'read_files' }) },
   })
   const specs = { dataDir }
+  const ownTool = createTool({
+    name: 'tell_weather',
+    description: 'Tells the weather.',
+    inputSchema: { type: 'object' },
+    execute: async () => 'Sunny',
+  })
   const service = new CronService({
     dbPath: ':memory:',
     specs,
+    extraTools: [ownTool],
     runtimeHandlers: createAutomationHandlers({
       core,
       connect: async ({ model }) => ({
@@ -39,17 +47,18 @@ test('a program runs automations with the engine alone', async () => {
   })
   const automation = new TarvoCoreAutomationController(() => service)
   await automation.start()
-  const { scheduleId } = service.createSchedule({
+  service.createSchedule({
     name: 'Read',
     prompt: 'What does it say?',
-    cronPattern: '0 0 1 1 *',
-    timezone: 'UTC',
+    eventType: AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED,
     workspaceRoot: project,
     environmentId: 'local',
     modelId: 'pretend-large',
     tools: ['read_files'],
   })
-  service.triggerScheduleNowDetached(scheduleId)
+  const event = { eventId: 'e1', eventType: AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED, source: 'workspace' }
+  const matchedSpecIds = automation.listSpecs().map(({ specId }) => specId)
+  expect(automation.ingestEvent(event)).toMatchObject({ duplicate: false, matchedSpecIds, queuedRuns: [{}] })
   await expect.poll(() => automation.listRuns()[0]?.completedAt).toBeTruthy()
   expect(automation.listRuns()[0]).toMatchObject({ status: 'done' })
 
@@ -60,7 +69,7 @@ test('a program runs automations with the engine alone', async () => {
     messages: object
     tools: { function: { name: string } }[]
   }
-  expect(tools.map((tool) => tool.function.name)).toEqual(['read_files', 'submit_and_exit'])
+  expect(tools.map((tool) => tool.function.name)).toEqual(['read_files', 'submit_and_exit', 'tell_weather'])
   expect(JSON.stringify(messages)).toMatch(/You run in: Tarvo Cron.*What does it say\?.*Nobody watches/)
-  expect(automation.listEvents()).toEqual([])
+  expect(automation.getEvent('e1')).toEqual(automation.listEvents()[0])
 })

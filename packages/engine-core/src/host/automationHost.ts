@@ -1,4 +1,5 @@
 import {
+  type AutomationEvent,
   type AutomationRunContext,
   type AutomationRuntimeHandlers,
   AutomationStoppedError,
@@ -58,6 +59,14 @@ export function createAutomationHandlers({ core, connect }: Needs): AutomationRu
           enableTools: request.enableTools,
           enableSpawnAgent: request.enableSpawn,
           toolPolicies: request.toolPolicies,
+          toolFamilies: [
+            {
+              identity: 'automation_tools',
+              category: 'collaboration',
+              tools: request.extraTools,
+              isAlwaysLoaded: true,
+            },
+          ],
         },
         localRuntime: { configExtensions: request.configExtensions },
         interactive: true,
@@ -106,6 +115,12 @@ export class TarvoCoreAutomationController {
 
   reconcileNow(): Promise<void> {
     return this.#getService().reconcileNow()
+  }
+
+  /** Queues the runs of the automations that wait for such an event. */
+  ingestEvent(event: AutomationEvent) {
+    const { matchedSpecs, ...ingested } = this.#getService().ingestEvent(event)
+    return { ...ingested, matchedSpecIds: matchedSpecs.map(({ specId }) => specId) }
   }
 
   listEvents(...options: Parameters<CronService['listEventLogs']>) {
