@@ -19,8 +19,10 @@ test('of two processes with the same data, one runs each automation, and the oth
   const another = new Computer(undefined, computer.dataDir)
   for (const one of [computer, another]) one.useStandInBrowser()
   const applications = await Promise.all([computer.start(), another.start()])
-  const health = await Promise.all(applications.map((application) => ask(application, 'scheduler:health')))
-  const [first, second] = health[0]!.standby ? applications.toReversed() : applications
+  const readStandbys = () =>
+    Promise.all(applications.map(async (application) => (await ask(application, 'scheduler:health')).standby))
+  await expect.poll(readStandbys).toContain(true)
+  const [first, second] = (await readStandbys())[0] ? applications.toReversed() : applications
 
   /** Due a moment ago. */
   const create = (prompt: string) => {

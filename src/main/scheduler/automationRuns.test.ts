@@ -103,6 +103,20 @@ test('a run that is cut short by the end of the application is not repeated, and
   expect(asked()).toHaveLength(1)
 })
 
+test('a start tells how many runs were missed before, and who runs automations now', async () => {
+  const { create, dataDir, restart, invoke, readRuns } = await openAutomations()
+  const scheduleId = create()
+  await restart(() => {
+    const store = new SqliteCronStore({ dbPath: join(dataDir, 'automations.db') })
+    const { specId, nextRunAt = '' } = store.getSchedule(scheduleId)!
+    store.advanceSchedule(specId, nextRunAt, { nextRunAt: new Date(Date.now() - 3_600_000).toISOString(), fires: [] })
+    store.close()
+  })
+  const readHealth = () => invoke('scheduler:health')
+  await expect.poll(readHealth).toMatchObject({ running: true, standby: false, missedSinceLastStart: 1 })
+  expect(await readRuns(scheduleId)).toMatchObject([{ status: 'aborted' }])
+})
+
 test('a person stops a run, and a folder that is not there fails no other run', async () => {
   const { create, run, ended, server, sessions, readRuns, invoke } = await openAutomations()
   server.play([{ wait: Infinity }])

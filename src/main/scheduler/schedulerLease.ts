@@ -19,6 +19,7 @@ export class SchedulerLease {
   readonly #needs: Needs
   readonly #release = new AbortController()
   #isHeld = false
+  #isElsewhere = false
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -28,12 +29,18 @@ export class SchedulerLease {
     return this.#isHeld
   }
 
+  /** Another process had it when this one last tried. */
+  get isElsewhere(): boolean {
+    return this.#isElsewhere
+  }
+
   /** Resolves when the lease was released. */
   async keep(): Promise<void> {
     const { signal } = this.#release
     let hasStoodBy = false
     while (!signal.aborted) {
       const end = await this.#takeOnce(signal)
+      this.#isElsewhere = end === 'standby'
       if (end === 'standby' && !hasStoodBy) this.#needs.onStandby()
       hasStoodBy ||= end === 'standby'
       const pause = end === 'failed' ? RETRY_AFTER_ERROR_MS : RETRY_MS
@@ -53,6 +60,7 @@ export class SchedulerLease {
         async () => {
           isTaken = true
           this.#isHeld = true
+          this.#isElsewhere = false
           await this.#needs.whileHeld(signal)
         },
         { timeoutMs: 0 },

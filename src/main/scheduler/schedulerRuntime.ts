@@ -73,21 +73,12 @@ export class SchedulerRuntime {
   }
 
   readHealth(): SchedulerHealth {
-    const { isHeld } = this.#lease
-    const startedAt = this.#lastStartedAt
-    const missed =
-      startedAt === undefined
-        ? []
-        : this.getService()
-            .listUpcomingRuns()
-            .filter(({ scheduledFor = '' }) => Date.parse(scheduledFor) < startedAt)
-    return {
-      running: isHeld && startedAt !== undefined,
-      host: `${this.#needs.host}:${process.pid}`,
-      standby: !isHeld,
-      missedSinceLastStart: missed.length,
-      ...(startedAt !== undefined && { lastStartedAt: new Date(startedAt).toISOString() }),
-    }
+    const { isElsewhere: standby, isHeld } = this.#lease
+    const host = `${this.#needs.host}:${process.pid}`
+    if (this.#lastStartedAt === undefined) return { running: false, host, standby, missedSinceLastStart: 0 }
+    const lastStartedAt = new Date(this.#lastStartedAt).toISOString()
+    const missedSinceLastStart = this.getService().store.countMissedRuns(lastStartedAt)
+    return { running: isHeld, host, standby, missedSinceLastStart, lastStartedAt }
   }
 
   async start(): Promise<void> {

@@ -129,6 +129,17 @@ export class CronRunStore extends CronSpecStore {
     )
   }
 
+  /** How many fires were due before a start that has found them missed, whether they were made up for or not. */
+  countMissedRuns(startedAtIso: string): number {
+    const row = this.db
+      .prepare(
+        `SELECT count(*) AS missed FROM cron_runs
+          WHERE misfire_action IS NOT NULL AND created_at >= ?1 AND scheduled_for < ?1`,
+      )
+      .get(startedAtIso)
+    return Number(row?.['missed'])
+  }
+
   /** The newest run of each automation that the application shows, by the automation's public id. */
   lastRunByScheduleId(): Map<string, CronRunRecord> {
     const rows = this.db

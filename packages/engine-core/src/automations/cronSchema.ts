@@ -10,6 +10,7 @@ const INDEXES = [
   'cron_specs_external ON cron_specs (external_id)',
   'cron_runs_spec ON cron_runs (spec_id, created_at)',
   'cron_runs_created ON cron_runs (created_at)',
+  'cron_runs_missed ON cron_runs (created_at) WHERE misfire_action IS NOT NULL',
   'cron_runs_event ON cron_runs (trigger_event_id) WHERE trigger_event_id IS NOT NULL',
   "cron_runs_queued ON cron_runs (coalesce(scheduled_for, created_at)) WHERE status = 'queued'",
   "cron_runs_running ON cron_runs (claim_until_at) WHERE status = 'running'",
