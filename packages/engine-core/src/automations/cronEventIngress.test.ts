@@ -181,3 +181,17 @@ test('nothing that a run causes starts its automation, not even by way of anothe
   expect(listCauses()).toEqual([])
   expect(tellFiles().queuedRuns).toHaveLength(1)
 })
+
+test('a run that waits for further events goes back to what has led to any of them', () => {
+  const { add, beginRun, clock, store, tellFiles } = openBook()
+  const first = add('first', AUTOMATION_EVENT_RUN_FINISHED)
+  const second = add('second', AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED, { debounceSeconds: 10 })
+  tellFiles({ attributes: { [AUTOMATION_EVENT_CAUSES_ATTRIBUTE]: [first] } })
+  // By a person.
+  tellFiles()
+  tellFiles()
+  clock.now += 10_000
+  expect(store.listCausesOfRun(beginRun()!.runId).toSorted()).toEqual([first, second].toSorted())
+  const iso = new Date(clock.now).toISOString()
+  expect(store.listCausesBetween(iso, iso)).toContain(first)
+})

@@ -2,7 +2,7 @@ import { type AutomationEvent, readCauses } from './automationEvents.ts'
 import type { CronEventLogRecord, CronRunRecord } from './cronRecords.ts'
 import { CronRunStore } from './cronRunStore.ts'
 import { toLimit } from './cronSpecStore.ts'
-import { EVENT_TABLE, fromRow } from './cronTables.ts'
+import { EVENT_TABLE, fromRow, RUN_TABLE } from './cronTables.ts'
 
 interface EventOutcome {
   status: string
@@ -21,6 +21,9 @@ interface EventFilter {
 
 /** Runs that an event has set off, each beside that event. */
 const EVENT_RUNS = "cron_runs JOIN cron_event_log ON event_id = trigger_event_id WHERE trigger_kind = 'event'"
+
+/** What is known of how runs have come about. */
+const CAUSES = 'SELECT spec_id, trigger_event_id, caused_by_json FROM cron_runs'
 
 /** The log of events, and what it says of the runs that they set off. */
 export class CronEventStore extends CronRunStore {
@@ -125,23 +128,25 @@ export class CronEventStore extends CronRunStore {
     runId: string,
     { triggerEventId, scheduledFor }: { triggerEventId: string; scheduledFor: string },
   ): CronRunRecord | undefined {
-    const { changes } = this.db
-      .prepare(
-        `UPDATE cron_runs SET trigger_event_id = ?, scheduled_for = ?, updated_at = ?
-          WHERE run_id = ? AND status = 'queued' AND trigger_kind = 'event'`,
-      )
-      .run(triggerEventId, scheduledFor, this.toIso(this.now()), runId)
-    return changes === 1 ? this.getRun(runId) : undefined
+    return this.transact(() => {
+      const { changes } = this.db
+        .prepare(
+          `UPDATE cron_runs SET trigger_event_id = ?, scheduled_for = ?, caused_by_json = ?, updated_at = ?
+            WHERE run_id = ? AND status = 'queued' AND trigger_kind = 'event'`,
+        )
+        .run(triggerEventId, scheduledFor, JSON.stringify(this.listCausesOfRun(runId)), this.toIso(this.now()), runId)
+      return changes === 1 ? this.getRun(runId) : undefined
+    })
   }
 
   /** The automation of a run, and those that have led to it, by their public ids. */
   listCausesOfRun(runId: string): string[] {
-    return this.#listCauses('SELECT spec_id, trigger_event_id FROM cron_runs WHERE run_id = ?1', runId)
+    return this.#listCauses(`${CAUSES} WHERE run_id = ?1`, runId)
   }
 
   /** The same for all runs that were at work in this time, or at its end. */
   listCausesBetween(fromIso: string, toIso: string): string[] {
-    const runs = `SELECT spec_id, trigger_event_id FROM cron_runs
+    const runs = `${CAUSES}
       WHERE attempt_count > 0 AND coalesce(started_at, '') <= ?2 AND status`
     return this.#listCauses(
       `${runs} = 'running'
@@ -168,13 +173,14 @@ export class CronEventStore extends CronRunStore {
   #listCauses(runs: string, ...values: string[]): string[] {
     const ids = this.db
       .prepare(
-        `SELECT external_id, attributes_json FROM (${runs}) JOIN cron_specs USING (spec_id)
+        `SELECT external_id, attributes_json, caused_by_json FROM (${runs}) JOIN cron_specs USING (spec_id)
           LEFT JOIN cron_event_log ON event_id = trigger_event_id`,
       )
       .all(...values)
       .flatMap((row) => {
         const { attributes } = fromRow(EVENT_TABLE, { attributes_json: row['attributes_json'] ?? null })
-        return [String(row['external_id']), ...readCauses(attributes)]
+        const { causedBy = [] } = fromRow(RUN_TABLE, { caused_by_json: row['caused_by_json'] ?? null })
+        return [String(row['external_id']), ...readCauses(attributes), ...causedBy]
       })
     return [...new Set(ids)]
   }

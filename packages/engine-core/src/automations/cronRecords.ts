@@ -132,6 +132,8 @@ export interface CronRunRecord {
   /** As soon as possible when absent. */
   scheduledFor?: string
   triggerEventId?: string
+  /** The automations that have led to earlier events for which it stands as well, by their public ids. */
+  causedBy?: string[]
   claimToken?: string
   claimStartedAt?: string
   claimUntilAt?: string

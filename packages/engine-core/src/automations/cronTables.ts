@@ -103,6 +103,7 @@ export const RUN_TABLE: CronTable<CronRunRecord> = {
     status: 'text',
     scheduledFor: 'text',
     triggerEventId: 'text',
+    causedBy: 'list',
     claimToken: 'text',
     claimStartedAt: 'text',
     claimUntilAt: 'text',
