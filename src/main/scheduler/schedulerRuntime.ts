@@ -66,6 +66,7 @@ export class SchedulerRuntime {
       // Files that git would ignore are automations, too.
       watchFolder: (folder, listener) => watchFolder(folder, listener, { withIgnored: true }),
       eventPublisher: this.events.publisher,
+      onSpecChanged: (change) => this.#needs.notify({ ...change, status: 'accepted' }),
       onRunEnded: (scheduleId, run) => this.#onRunEnded(scheduleId, run),
       onRunsPurged: (runs) => this.#sessions.removeConversations({ runIds: runs.map(({ runId }) => runId) }),
     })

@@ -104,6 +104,28 @@ test('a pause of an automation from a file holds, any other change until the fil
   expect(await look()).toMatchObject({ specId, prompt: 'One', enabled: true })
 })
 
+test('others hear of each automation that its file has changed', async () => {
+  const { dataDir, store, write, remove } = openFiles()
+  const heard: string[] = []
+  const reconciler = new CronReconciler({
+    store,
+    specs: { dataDir },
+    onSpecChanged: ({ operation, scheduleId }) =>
+      heard.push(`${operation} ${store.getSpecByExternalId(scheduleId)?.title}`),
+  })
+  for (const name of ['a', 'b']) write(`${name}.md`, `---\n${HEAD}\n---\nOne`)
+  await reconciler.reconcileAll()
+  write('a.md', `---\n${HEAD}\n---\nTwo`)
+  await reconciler.reconcileAll()
+  write('a.md', `---\n${HEAD}\ncolour: red\n---\nTwo`)
+  await reconciler.reconcileAll()
+  await reconciler.reconcileAll()
+  remove('b.md')
+  await reconciler.reconcileAll()
+  expect(heard.splice(0, 2).toSorted()).toEqual(['create a', 'create b'])
+  expect(heard).toEqual(['update a', 'update a', 'delete b'])
+})
+
 test('missed fires are still known after a start that finds the files as they were', async () => {
   const { store, reconciler, write } = openFiles()
   write('a.md', `---\n${HEAD}\n---\nOne`)

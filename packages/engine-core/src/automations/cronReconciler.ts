@@ -9,18 +9,35 @@ import { type CronSpecsLocation, parseSpecFile, readSpecFile, resolveCronSpecsDi
 import type { SqliteCronStore } from './sqliteCronStore.ts'
 
 const TIMING_FIELDS = ['scheduleExpr', 'timezone', 'dstPolicy', 'endsAt'] as const
+/** The revision rises with whatever else people see. */
+const SHOWN_FIELDS = ['enabled', 'parseStatus', 'problem', 'revision'] as const
+
+interface CronReconcilerOptions {
+  store: SqliteCronStore
+  specs: CronSpecsLocation
+  /** Told of each automation that its file has made, changed or taken away. */
+  onSpecChanged?: (change: SpecChange) => void
+}
+
+export interface SpecChange {
+  scheduleId: string
+  operation: 'create' | 'update' | 'delete'
+  revision: number
+}
 
 /** Brings what the files of automations say into the store. What people change in the application holds until a file changes. */
 export class CronReconciler {
   readonly dir: string
   readonly #store: SqliteCronStore
+  readonly #onSpecChanged: CronReconcilerOptions['onSpecChanged']
   readonly #defaultRoot: string | undefined
   /** What the paths in the store begin with. They outlive a move of the data folder, and tell several folders apart. */
   readonly #prefix: string
   #last: Promise<void> = Promise.resolve()
 
-  constructor({ store, specs }: { store: SqliteCronStore; specs: CronSpecsLocation }) {
+  constructor({ store, specs, onSpecChanged }: CronReconcilerOptions) {
     this.#store = store
+    this.#onSpecChanged = onSpecChanged
     this.dir = resolveCronSpecsDir(specs)
     this.#prefix = `${toSlashes(relative(specs.dataDir, this.dir))}/`
     this.#defaultRoot = specs.scope === 'workspace' ? specs.workspaceRoot?.trim() : undefined
@@ -34,6 +51,7 @@ export class CronReconciler {
   }
 
   async #reconcile(): Promise<void> {
+    const before = this.#readPresent()
     const unreadable: string[] = []
     const paths = await walk(this.dir, unreadable)
     for (const path of paths) await this.#take(path)
@@ -47,6 +65,25 @@ export class CronReconciler {
     for (const { specId } of this.#store.listFileSpecs().filter(isGone)) {
       this.#store.markSpecRemoved(specId, { fileMissing: true })
     }
+    this.#tellChanges(before)
+  }
+
+  #tellChanges(before: ReadonlyMap<string, CronSpecRecord>): void {
+    const after = this.#readPresent()
+    for (const [scheduleId, { revision }] of before) {
+      if (!after.has(scheduleId)) this.#onSpecChanged?.({ scheduleId, operation: 'delete', revision })
+    }
+    for (const [scheduleId, now] of after) {
+      const then = before.get(scheduleId)
+      const operation = then ? 'update' : 'create'
+      const isChanged = !then || SHOWN_FIELDS.some((field) => then[field] !== now[field])
+      if (isChanged) this.#onSpecChanged?.({ scheduleId, operation, revision: now.revision })
+    }
+  }
+
+  #readPresent(): Map<string, CronSpecRecord> {
+    const present = this.#store.listFileSpecs().filter(({ removed }) => !removed)
+    return new Map(present.map((record) => [record.externalId, record]))
   }
 
   async #take(path: string): Promise<void> {

@@ -3,7 +3,7 @@ import { leveledLog, withoutUndefined } from '@loomdesk/engine-shared'
 import type { WatchFolder } from '../workspace-index/watchedFolders.ts'
 import type { AutomationEvent } from './automationEvents.ts'
 import { CronMaterializer } from './cronMaterializer.ts'
-import { CronReconciler } from './cronReconciler.ts'
+import { CronReconciler, type SpecChange } from './cronReconciler.ts'
 import type { CronRunRecord } from './cronRecords.ts'
 import { CronRunner, type CronRunnerOptions } from './cronRunner.ts'
 import { CronWatcher } from './cronWatcher.ts'
@@ -18,6 +18,8 @@ interface CronServiceOptions extends Omit<CronRunnerOptions, 'materializer' | 's
   retentionDays?: number
   /** Removes what else belongs to runs that are gone. */
   onRunsPurged?: (runs: readonly CronRunRecord[]) => Promise<void>
+  /** Told of each automation that its file has made, changed or taken away. */
+  onSpecChanged?: (change: SpecChange) => void
   /** Without it, changed files of automations count from the next start. */
   watchFolder?: WatchFolder
   watcherDebounceMs?: number
