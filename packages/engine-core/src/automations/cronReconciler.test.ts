@@ -41,6 +41,8 @@ test('the files of a folder are its automations', async () => {
   await reconciler.reconcileAll()
   write('ci/builds.md', `---\nname: Failed builds\n${HEAD}\ntools: read_files, run_commands\n---\nLook through them.\n`)
   write('broken.md', `---\n${HEAD}\ncronPatern: x\n---\n`)
+  write('bare.md', `---\nworkspaceRoot: /repo\ncronPattern: */5 * * * *\n---\n`)
+  write('unheard.md', `---\nworkspaceRoot: /repo\neventType: git.head.change\n---\n`)
   write('never.md', `---\nworkspaceRoot: /repo\ncronPattern: 0 0 31 2 *\n---\n`)
   for (const name of ['notes.txt', 'reports/run.md', 'ci/reports/run.md']) write(name, `---\n${HEAD}\n---\n`)
   await reconciler.reconcileAll()
@@ -48,6 +50,8 @@ test('the files of a folder are its automations', async () => {
     new Set([
       ['Failed builds', true, 'valid'],
       ['broken', true, 'invalid'],
+      ['unheard', true, 'invalid'],
+      ['bare', true, 'invalid'],
       ['never', true, 'invalid'],
     ]),
   )
@@ -60,7 +64,12 @@ test('the files of a folder are its automations', async () => {
     nextRunAt: expect.stringMatching('T'),
   })
   expect(store.listSpecs({ parseStatus: 'invalid' }).map(({ problem }) => problem)).toEqual(
-    expect.arrayContaining(['unknown field(s): cronPatern', expect.stringContaining('No cron occurrence')]),
+    expect.arrayContaining([
+      'unknown field(s): cronPatern',
+      expect.stringContaining('in quotes'),
+      expect.stringContaining('Unknown automation event type'),
+      expect.stringContaining('No cron occurrence'),
+    ]),
   )
   expect(store.enqueueHubScheduleRun(store.listSpecs({ parseStatus: 'invalid' })[0]!.externalId)).toBe(undefined)
 
@@ -126,8 +135,8 @@ test('others hear of each automation that its file has changed', async () => {
   expect(heard).toEqual(['update a', 'update a', 'delete b'])
 })
 
-test('missed fires are still known after a start that finds the files as they were', async () => {
-  const { store, reconciler, write } = openFiles()
+test('missed fires and problems are still known after a start that finds the files as they were', async () => {
+  const { store, reconciler, write, remove } = openFiles()
   write('a.md', `---\n${HEAD}\n---\nOne`)
   await reconciler.reconcileAll()
   const [{ specId, nextRunAt = '' } = { specId: '' }] = store.listSpecs()
@@ -135,6 +144,19 @@ test('missed fires are still known after a start that finds the files as they we
   utimesSync(join(reconciler.dir, 'a.md'), new Date(), new Date())
   await reconciler.reconcileAll()
   expect(store.getSpec(specId)?.nextRunAt).toBe('2026-01-01T08:00:00.000Z')
+
+  // A time zone that this machine does not know any more.
+  vi.spyOn(store, 'nextRunAtWithin').mockImplementation(() => {
+    throw new Error('Invalid time zone')
+  })
+  store.advanceSchedule(specId, '2026-01-01T08:00:00.000Z', { problem: 'Invalid time zone', fires: [] })
+  await reconciler.reconcileAll()
+  expect(store.getSpec(specId)?.problem).toBe('Invalid time zone')
+  remove('a.md')
+  await reconciler.reconcileAll()
+  write('a.md', `---\n${HEAD}\n---\nOne`)
+  await reconciler.reconcileAll()
+  expect(store.getSpec(specId)).toMatchObject({ removed: false, problem: 'Invalid time zone' })
 })
 
 test('a folder that cannot be read takes no automation away', async () => {

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { basename, relative } from 'node:path'
 import { formatError, toSlashes } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { AutomationEventCatalog } from './automationEvents.ts'
 import { type CronSpec, type CronSpecRecord, SPEC_DEFAULTS } from './cronRecords.ts'
 import { getLocalTimezone } from './cronSchedule.ts'
 import { canRun } from './hubSchedule.ts'
@@ -15,6 +16,8 @@ const SHOWN_FIELDS = ['enabled', 'parseStatus', 'problem', 'revision'] as const
 interface CronReconcilerOptions {
   store: SqliteCronStore
   specs: CronSpecsLocation
+  /** What automations can wait for. */
+  eventCatalog?: AutomationEventCatalog
   /** Told of each automation that its file has made, changed or taken away. */
   onSpecChanged?: (change: SpecChange) => void
 }
@@ -29,14 +32,16 @@ export interface SpecChange {
 export class CronReconciler {
   readonly dir: string
   readonly #store: SqliteCronStore
+  readonly #eventCatalog: AutomationEventCatalog
   readonly #onSpecChanged: CronReconcilerOptions['onSpecChanged']
   readonly #defaultRoot: string | undefined
   /** What the paths in the store begin with. They outlive a move of the data folder, and tell several folders apart. */
   readonly #prefix: string
   #last: Promise<void> = Promise.resolve()
 
-  constructor({ store, specs, onSpecChanged }: CronReconcilerOptions) {
+  constructor({ store, specs, eventCatalog = new AutomationEventCatalog(), onSpecChanged }: CronReconcilerOptions) {
     this.#store = store
+    this.#eventCatalog = eventCatalog
     this.#onSpecChanged = onSpecChanged
     this.dir = resolveCronSpecsDir(specs)
     this.#prefix = `${toSlashes(relative(specs.dataDir, this.dir))}/`
@@ -107,6 +112,7 @@ export class CronReconciler {
         // A secret that was made for it in the application still counts.
         webhookTokenHash: stored?.metadata?.['webhookTokenHash'],
       })
+      if (spec.eventType !== undefined) this.#eventCatalog.assertKnown(spec.eventType)
       // A pattern whose time never comes throws here.
       this.#store.nextRunAtWithin(spec, Date.now())
       this.#accept({ ...source, sourceHash: fileHash, fileHash, spec }, stored)
@@ -116,15 +122,24 @@ export class CronReconciler {
   }
 
   /** Whether the file says what it has said before. An automation comes back with its file. */
-  #isKnown({ specId, removed, fileMissing, fileHash, parseStatus, problem }: CronSpecRecord, newHash: string): boolean {
+  #isKnown(stored: CronSpecRecord, newHash: string): boolean {
+    const { specId, removed, fileMissing, fileHash, parseStatus, problem } = stored
     if (fileHash !== newHash) return false
     if (removed && !fileMissing) return true
     if (parseStatus !== 'valid') return false
-    if (removed) {
-      this.#store.restoreSpec(specId)
-      this.#store.initializeScheduleNextRun(specId)
-    } else if (problem !== undefined) this.#store.setSpecProblem(specId, undefined)
+    if (removed) this.#store.restoreSpec(specId)
+    if (removed || problem !== undefined) this.#resume(stored)
     return true
+  }
+
+  /** One whose next time cannot be told rests, and says why. */
+  #resume({ specId, nextRunAt }: CronSpecRecord): void {
+    try {
+      if (nextRunAt === undefined) this.#store.initializeScheduleNextRun(specId)
+      else this.#store.setSpecProblem(specId, undefined)
+    } catch (error) {
+      this.#store.setSpecProblem(specId, formatError(error))
+    }
   }
 
   #accept(

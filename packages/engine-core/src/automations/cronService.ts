@@ -1,7 +1,7 @@
 import { setImmediate as yieldToOthers } from 'node:timers/promises'
 import { leveledLog, withoutUndefined } from '@loomdesk/engine-shared'
 import type { WatchFolder } from '../workspace-index/watchedFolders.ts'
-import type { AutomationEvent } from './automationEvents.ts'
+import type { AutomationEvent, AutomationEventCatalog } from './automationEvents.ts'
 import { CronMaterializer } from './cronMaterializer.ts'
 import { CronReconciler, type SpecChange } from './cronReconciler.ts'
 import type { CronRunRecord } from './cronRecords.ts'
@@ -14,6 +14,8 @@ import { SqliteCronStore } from './sqliteCronStore.ts'
 interface CronServiceOptions extends Omit<CronRunnerOptions, 'materializer' | 'store'> {
   /** ":memory:" for automations that are gone with the process. */
   dbPath: string
+  /** Absent where nobody adds events to those of the engine. */
+  eventCatalog?: AutomationEventCatalog
   /** How long runs that have ended are kept, with their reports. */
   retentionDays?: number
   /** Removes what else belongs to runs that are gone. */
@@ -62,11 +64,11 @@ export class CronService extends ScheduleBook {
       throw new Error(`retentionDays must be a positive number of days, received ${String(retentionDays)}`)
     }
     const store = new SqliteCronStore({ dbPath, now })
-    super(store)
+    super(store, options)
     this.#options = options
     this.#now = now
     this.#retentionMs = retentionDays * 24 * 60 * 60_000
-    this.#reconciler = new CronReconciler({ ...options, store })
+    this.#reconciler = new CronReconciler({ ...options, store, eventCatalog: this.eventCatalog })
     this.#materializer = new CronMaterializer({ store, now })
     this.#runner = new CronRunner({ ...options, store, materializer: this.#materializer })
     this.#watcher =

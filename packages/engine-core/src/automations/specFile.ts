@@ -65,7 +65,7 @@ export async function readSpecFile(path: string): Promise<string | undefined> {
 /** Throws what is wrong with the file. The others are what holds beside what it says. */
 export function parseSpecFile(text: string, path: string, others: JsonObject = {}): CronSpec {
   const { frontmatter = '', body } = splitFrontmatter(text)
-  const fields: unknown = parse(frontmatter, { logLevel: 'error' }) ?? {}
+  const fields = parseHead(frontmatter) ?? {}
   if (!isRecord(fields)) throw new Error('The head of the file has to name fields, such as "cronPattern: 0 9 * * 1-5".')
   const unknown = Object.keys(fields).filter((field) => !FILE_FIELDS.includes(field))
   if (unknown.length > 0) throw new Error(`unknown field(s): ${unknown.join(', ')}`)
@@ -78,6 +78,17 @@ export function parseSpecFile(text: string, path: string, others: JsonObject = {
   })
   if (spec.workspaceRoot === undefined) throw new Error('workspaceRoot is required for schedules')
   return spec
+}
+
+function parseHead(frontmatter: string): unknown {
+  try {
+    return parse(frontmatter, { logLevel: 'error' })
+  } catch (error) {
+    // Many patterns begin with one, which stands for something else in YAML.
+    if (!/^\w+:\s*\*/m.test(frontmatter)) throw error
+    const example = 'cronPattern: "*/5 * * * *"'
+    throw new Error(`What begins with * has to stand in quotes, such as ${example}.`, { cause: error })
+  }
 }
 
 /** The block between a first line of three hyphens and the next line that begins with them, and the text after it. */
