@@ -136,7 +136,7 @@ export function resolveFilterValue(event: AutomationEvent, filterKey: string): u
   if (Object.hasOwn(attributes, filterKey)) return attributes[filterKey]
   if (Object.hasOwn(payload, filterKey)) return payload[filterKey]
   const path = filterKey.split('.')
-  return readPath(event, path) ?? readPath(attributes, path) ?? readPath(payload, path)
+  return [event, attributes, payload].map((place) => readPath(place, path)).find((value) => value !== undefined)
 }
 
 /** One of several is enough, on either side. An object may say more than is expected. */

@@ -88,12 +88,12 @@ test('filters find what an event says, and compare without conversion', () => {
     eventType: 'build',
     source: 'ci',
     attributes: { source: 'own', 'a.b': 1 },
-    payload: { paths: ['a.ts'], run: { status: 'failed', runId: 'r' } },
+    payload: { paths: ['a.ts'], run: { status: 'failed', runId: 'r' }, ended: null },
   }
-  const found = ['source', 'a.b', 'paths', 'payload.paths', 'run.status', 'eventType', 'missing'].map((key) =>
-    resolveFilterValue(event, key),
+  const found = ['source', 'a.b', 'paths', 'payload.paths', 'run.status', 'eventType', 'payload.ended', 'missing'].map(
+    (key) => resolveFilterValue(event, key),
   )
-  expect(found).toEqual(['own', 1, ['a.ts'], ['a.ts'], 'failed', 'build', undefined])
+  expect(found).toEqual(['own', 1, ['a.ts'], ['a.ts'], 'failed', 'build', null, undefined])
   expect(matchesExpected('b', ['a', 'b'])).toBe(true)
   expect(matchesExpected(['a', 'b'], 'b')).toBe(true)
   expect(matchesExpected(event.payload.run, { status: 'failed' })).toBe(true)
