@@ -72,6 +72,15 @@ test('an automation is changed by who has seen its newest state, and its runs ou
   expect(store.getRun(runId)?.specId).toBe(specId)
 })
 
+test('an automation with a tool that another version had can still be paused', () => {
+  const { store } = openStore()
+  const record = store.createHubSchedule(DAILY)
+  store.upsertSpec({ ...record, spec: { ...record, tools: ['bygone'] } })
+  const { externalId } = record
+  expect(store.updateHubSchedule(externalId, { enabled: false })).toMatchObject({ enabled: false, tools: ['bygone'] })
+  expect(() => store.updateHubSchedule(externalId, { tools: ['bygone'] })).toThrow('unknown tool(s): bygone')
+})
+
 test('an automation that could never run is not kept', () => {
   const { store } = openStore()
   const wrong: [Partial<HubScheduleInput>, string][] = [

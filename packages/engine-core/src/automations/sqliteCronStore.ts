@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { withoutUndefined } from '@loomdesk/engine-shared'
 import { CronEventStore } from './cronEventStore.ts'
-import type { CronRunRecord, CronSpecRecord } from './cronRecords.ts'
+import type { CronRunRecord, CronSpec, CronSpecRecord } from './cronRecords.ts'
 import { canRun, type HubScheduleInput, readSpec, toHubInput } from './hubSchedule.ts'
 import { stableStringify } from './specFields.ts'
 
@@ -25,7 +25,7 @@ export class SqliteCronStore extends CronEventStore {
   createHubSchedule(input: HubScheduleInput): CronSpecRecord {
     const scheduleId = `sched_${randomUUID()}`
     return this.transact(() => {
-      const { specId } = this.#write(scheduleId, `hub/schedules/${scheduleId}.cron.md`, input)
+      const { specId } = this.#write(scheduleId, `hub/schedules/${scheduleId}.cron.md`, readSpec(input))
       this.initializeScheduleNextRun(specId)
       const record = this.getSpec(specId)
       if (!record) throw new Error('failed to create hub schedule')
@@ -45,7 +45,7 @@ export class SqliteCronStore extends CronEventStore {
     return this.transact(() => {
       const stored = this.#find(scheduleId, expectedRevision)
       if (!stored) return undefined
-      const { specId } = this.#write(scheduleId, stored.sourcePath, mergeInput(stored, updates), updates.enabled)
+      const { specId } = this.#write(scheduleId, stored.sourcePath, readChange(stored, updates), updates.enabled)
       const changed = this.getSpec(specId)
       const isRetimed = TIMING_FIELDS.some((field) => updates[field] !== undefined) || changed?.endsAt !== stored.endsAt
       if (!isRetimed) return changed
@@ -56,7 +56,7 @@ export class SqliteCronStore extends CronEventStore {
 
   /** Throws what is wrong with a new automation, or with a change of one, and answers when it would run next. */
   checkHubSchedule(input: Partial<HubScheduleInput>, stored?: CronSpecRecord): string | undefined {
-    return this.nextRunAtWithin(readSpec(stored ? mergeInput(stored, input) : { ...input }), this.now())
+    return this.nextRunAtWithin(stored ? readChange(stored, input) : readSpec(input), this.now())
   }
 
   /** False when there is no such automation. Its runs stay in the database. */
@@ -85,8 +85,7 @@ export class SqliteCronStore extends CronEventStore {
     return stored
   }
 
-  #write(externalId: string, sourcePath: string, input: HubScheduleInput, isEnabled?: boolean | null): CronSpecRecord {
-    const spec = readSpec(input)
+  #write(externalId: string, sourcePath: string, spec: CronSpec, isEnabled?: boolean | null): CronSpecRecord {
     return this.upsertSpec({
       externalId,
       sourcePath,
@@ -97,6 +96,13 @@ export class SqliteCronStore extends CronEventStore {
       ...(typeof isEnabled === 'boolean' && { paused: !isEnabled }),
     }).record
   }
+}
+
+function readChange(stored: CronSpecRecord, updates: Partial<HubScheduleInput>): CronSpec {
+  const { tools, ...input } = mergeInput(stored, updates)
+  if (updates.tools !== undefined || !stored.tools) return readSpec({ ...input, tools })
+  // Another version may have had tools that this one lacks, which keeps nobody from pausing.
+  return { ...readSpec(input), tools: stored.tools }
 }
 
 function mergeInput(stored: CronSpecRecord, updates: Partial<HubScheduleInput>): HubScheduleInput {
