@@ -226,14 +226,16 @@ export function toHubInput(record: CronSpecRecord): HubScheduleInput {
 
 /** Nothing when it would be empty. */
 export function hubScheduleMetadata(input: JsonObject): JsonObject | undefined {
-  const { createdBy, cwd, runtimeOptions, webhookEnabled, webhookTokenHash } = input
+  const { createdBy, cwd } = input
   const metadata = withoutUndefined({
     ...readObject(input, 'metadata'),
     ...(isFilled(createdBy) && { [CREATED_BY]: createdBy }),
     ...(isFilled(cwd) && { [CWD]: cwd }),
-    ...(runtimeOptions !== null && { [RUNTIME_OPTIONS]: runtimeOptions }),
-    ...(webhookEnabled !== null && { webhookEnabled }),
-    ...(webhookTokenHash !== null && { webhookTokenHash }),
+    ...withoutUndefined({
+      [RUNTIME_OPTIONS]: readObject(input, 'runtimeOptions'),
+      webhookEnabled: readFlag(input, 'webhookEnabled'),
+      webhookTokenHash: readText(input, 'webhookTokenHash'),
+    }),
   })
   return Object.keys(metadata).length > 0 ? metadata : undefined
 }

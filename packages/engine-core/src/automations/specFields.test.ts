@@ -28,6 +28,7 @@ test('fields that hold something else are refused by name', () => {
     expect(() => requirePositiveInt(value, 'maxParallel')).toThrow('maxParallel must be a positive integer')
   }
   expect(() => requirePositiveInt(-1, 'limit', 0)).toThrow('limit must be a non-negative integer')
+  expect(() => hubScheduleMetadata({ webhookEnabled: 'yes' })).toThrow('webhookEnabled must be true or false')
 })
 
 test('equal contents have one text, and names become parts of file names', () => {
