@@ -2,7 +2,7 @@ import { ScheduleBook, SqliteCronStore } from '@loomdesk/engine-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { SchedulerControl } from './schedulerControl.ts'
 
-test('all automations are paused and resumed at once, but for those that never run', () => {
+function openControl() {
   const store = new SqliteCronStore({ dbPath: ':memory:' })
   onTestFinished(() => store.close())
   const book = new ScheduleBook(store)
@@ -13,8 +13,21 @@ test('all automations are paused and resumed at once, but for those that never r
     broadcast: ({ payload }) => void told.push(payload),
     onSchedulesChanged() {},
   } as Partial<ConstructorParameters<typeof SchedulerControl>[0]> as ConstructorParameters<typeof SchedulerControl>[0])
-  const make = (name: string, enabled: boolean) =>
-    book.createSchedule({ name, enabled, cronPattern: '0 8 * * *', timezone: 'UTC', workspaceRoot: '/repo' })
+  const make = (name: string, enabled: boolean, metadata = {}) =>
+    book.createSchedule({ name, enabled, metadata, cronPattern: '0 8 * * *', timezone: 'UTC', workspaceRoot: '/repo' })
+  return { store, control, told, make }
+}
+
+test('the tasks of an automation stay in use, and all are counted, however many come later', () => {
+  const { control, make } = openControl()
+  make('first', true, { workflow: { workflowId: 'w', version: 1 } })
+  for (let count = 0; count < 200; count++) make('later', false)
+  expect(control.findWorkflowUser('w', 1)).toBe('first')
+  expect(control.readStatus()).toEqual({ total: 201, paused: 200 })
+})
+
+test('all automations are paused and resumed at once, but for those that never run', () => {
+  const { store, control, told, make } = openControl()
   const { scheduleId } = make('one', true)
   make('two', false)
   const { scheduleId: broken } = make('broken', true)
