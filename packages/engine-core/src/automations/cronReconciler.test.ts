@@ -42,8 +42,9 @@ test('the files of a folder are its automations', async () => {
   write('ci/builds.md', `---\nname: Failed builds\n${HEAD}\ntools: read_files, run_commands\n---\nLook through them.\n`)
   write('broken.md', `---\n${HEAD}\ncronPatern: x\n---\n`)
   write('bare.md', `---\nworkspaceRoot: /repo\ncronPattern: */5 * * * *\n---\n`)
-  write('unheard.md', `---\nworkspaceRoot: /repo\neventType: git.head.change\n---\n`)
-  write('never.md', `---\nworkspaceRoot: /repo\ncronPattern: 0 0 31 2 *\n---\n`)
+  write('unheard.md', `---\nworkspaceRoot: /repo\neventType: git.head.change\n---\nLook.`)
+  write('silent.md', `---\n${HEAD}\n---\n`)
+  write('never.md', `---\nworkspaceRoot: /repo\ncronPattern: 0 0 31 2 *\n---\nLook.`)
   for (const name of ['notes.txt', 'reports/run.md', 'ci/reports/run.md']) write(name, `---\n${HEAD}\n---\n`)
   await reconciler.reconcileAll()
   expect(new Set(list())).toEqual(
@@ -51,6 +52,7 @@ test('the files of a folder are its automations', async () => {
       ['Failed builds', true, 'valid'],
       ['broken', true, 'invalid'],
       ['unheard', true, 'invalid'],
+      ['silent', true, 'invalid'],
       ['bare', true, 'invalid'],
       ['never', true, 'invalid'],
     ]),

@@ -7,6 +7,7 @@ import { parse } from 'yaml'
 import type { CronSpec } from './cronRecords.ts'
 import { readSpec } from './hubSchedule.ts'
 import { slugifyCronSpecName } from './specFields.ts'
+import { metadataValue } from './specMetadata.ts'
 
 /** Whose automations are meant. */
 export interface CronSpecsLocation {
@@ -77,6 +78,8 @@ export function parseSpecFile(text: string, path: string, others: JsonObject = {
     prompt: body.trim(),
   })
   if (spec.workspaceRoot === undefined) throw new Error('workspaceRoot is required for schedules')
+  const hasOtherWork = metadataValue(spec.metadata, ['workflow'], ['target']) !== undefined
+  if (!spec.prompt && !hasOtherWork) throw new Error('The text below the head is missing, which says what to do.')
   return spec
 }
 
