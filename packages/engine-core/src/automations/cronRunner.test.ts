@@ -1,7 +1,8 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import {
   type AutomationRunContext,
+  type AutomationRuntimeHandlers,
   AutomationStoppedError,
   AutomationUnreachedError,
   type AutomationWork,
@@ -30,20 +31,21 @@ function openRunner(options: Partial<CronRunnerOptions> = {}, folder = useFolder
   const store = new SqliteCronStore({ dbPath: `${folder}/automations.db`, now })
   const events: { type: string; payload: Record<string, unknown> }[] = []
   const agents: { context: AutomationRunContext; end: PromiseWithResolvers<string> }[] = []
+  const handlers: AutomationRuntimeHandlers = {
+    startSession: async (_request, { run }) => `session of ${run.runId}`,
+    runPrompt(_sessionId, _prompt, context) {
+      const end = Promise.withResolvers<string>()
+      agents.push({ context, end })
+      return end.promise
+    },
+    endSession: async () => WORK,
+  }
   const runner = new CronRunner({
     store,
     now,
     specs: { dataDir: folder },
     materializer: new CronMaterializer({ store, now }),
-    runtimeHandlers: {
-      startSession: async (_request, { run }) => `session of ${run.runId}`,
-      runPrompt(_sessionId, _prompt, context) {
-        const end = Promise.withResolvers<string>()
-        agents.push({ context, end })
-        return end.promise
-      },
-      endSession: async () => WORK,
-    },
+    runtimeHandlers: handlers,
     eventPublisher: (type, payload) => void events.push({ type, payload }),
     ...options,
   })
@@ -58,6 +60,7 @@ function openRunner(options: Partial<CronRunnerOptions> = {}, folder = useFolder
     clock,
     store,
     runner,
+    handlers,
     events,
     agents,
     create,
@@ -187,6 +190,31 @@ test('a run fails, is tried again or counts as stopped, as its agent says', asyn
   await ended(unreached.specId, 'failed')
   expect(list(retried.specId)[0]).toMatchObject({ attempt: 2, error: 'Broken for good' })
   expect(events.map(({ type }) => type)).toEqual(['schedule.execution.failed', 'schedule.execution.failed'])
+})
+
+test('what goes wrong behind the work changes nothing about how it went, and keeps no other run from its end', async () => {
+  const said: string[] = []
+  const { create, tickAt, agentsAtWork, agents, ended, runner, store, handlers } = openRunner({
+    logger: { log() {}, debug() {}, error: (message) => void said.push(message) },
+    eventPublisher() {
+      throw new Error('Nobody listens.')
+    },
+  })
+  const [done, ...cut] = [create(), create(), create()]
+  tickAt('09:00:00')
+  await agentsAtWork(3)
+  vi.spyOn(handlers, 'endSession').mockRejectedValueOnce(new Error('It does not close.'))
+  agents[0]!.end.resolve('All is well.')
+  await ended(done.specId, 'done')
+  expect(said).toEqual(['cron.runner.session.failed', 'cron.runner.end.failed'])
+
+  vi.spyOn(store, 'completeRun').mockImplementation(() => {
+    throw new Error('The disk is full.')
+  })
+  const stopped = runner.stop()
+  expect(agents.slice(1).map(({ context }) => context.signal.aborted)).toEqual(cut.map(() => true))
+  for (const { end } of agents) end.resolve('')
+  await stopped
 })
 
 test('a run that takes too long has ended when it counts as failed', async () => {

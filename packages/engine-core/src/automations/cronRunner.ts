@@ -323,7 +323,16 @@ export class CronRunner {
         ? await runWorkflow(workflow, sessionId, context)
         : await runtimeHandlers.runPrompt(sessionId, spec.prompt ?? '', context)
     } finally {
-      active.work = await runtimeHandlers.endSession(sessionId, context)
+      await this.#endSession(active, sessionId, context)
+    }
+  }
+
+  /** How the run has gone is known already, and stays so when its session does not end well. */
+  async #endSession(active: ActiveRun, sessionId: string, context: AutomationRunContext): Promise<void> {
+    try {
+      active.work = await this.#options.runtimeHandlers.endSession(sessionId, context)
+    } catch (error) {
+      this.#log('error', 'cron.runner.session.failed', { runId: context.run.runId, sessionId, error })
     }
   }
 
@@ -374,10 +383,15 @@ export class CronRunner {
     })
   }
 
+  /** Whoever ends several runs ends them all, also where the end of one cannot be written down. */
   #settle(active: ActiveRun, write: () => void): void {
     if (active.isSettled) return
     active.isSettled = true
-    write()
+    try {
+      write()
+    } catch (error) {
+      this.#log('error', 'cron.runner.end.failed', { runId: active.claim.run.runId, error })
+    }
   }
 
   #putBack({ spec, claim: { run, claimToken }, sessionId }: ActiveRun): void {
