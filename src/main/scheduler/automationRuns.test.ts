@@ -54,7 +54,7 @@ test('a run asks nobody: rules decide at once, and its report says what was refu
       { call: 'run_commands', input: { commands: ['git push'] } },
       { call: 'run_commands', input: { commands: ['cat a.txt > b.txt'] } },
     ],
-    'All builds are green.',
+    ['All builds are green.', { usage: { input: 90, cacheRead: 60 } }],
   ])
   const scheduleId = create({ cwd: folder, tools: ['ask_question', 'read_files', 'run_commands'] })
   await run(scheduleId)
@@ -65,6 +65,7 @@ test('a run asks nobody: rules decide at once, and its report says what was refu
   expect({ iterations, hasUse: tokensUsed! > 0 }).toEqual({ iterations: 2, hasUse: true })
   const { markdown } = (await invoke('scheduler:report', { scheduleId, runId }))!
   expect(markdown).toContain('## Summary\n\nAll builds are green.\n')
+  expect(markdown).toMatch(/## Usage\n\n- inputTokens: \d+\n- outputTokens: \d+\n- cacheReadTokens: 60\n/)
   const calls = markdown.slice(markdown.indexOf('## Tool Calls')).replaceAll(/ \(\d+ms\)/g, '')
   expect(calls).toMatch(/- ask_question error: Nobody answers/)
   expect(calls).toMatch(/- read_files error: .*\/etc\/hosts/)

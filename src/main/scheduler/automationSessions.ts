@@ -12,9 +12,13 @@ import {
   UNATTENDED_INSTRUCTIONS,
 } from '@loomdesk/engine-core'
 import {
+  type AccumulatedUsage,
+  addUsage,
   DEFAULT_AUTOMATION_TOOLS,
   findRootSession,
   type SessionStreamEvent,
+  type UsageReport,
+  withoutUndefined,
   type WorkflowLink,
 } from '@loomdesk/engine-shared'
 import { allowedCommands, deniedCommands } from '@loomdesk/ipc/areas/permission'
@@ -36,10 +40,8 @@ interface RunAtWork {
   cwd: string
   toolCalls: RunToolCall[]
   iterations: number
-  inputTokens: number
-  outputTokens: number
-  /** Absent where a plan pays, or nobody knows the price. */
-  costUsd: number | undefined
+  /** Without a cost where a plan pays, or nobody knows the price. */
+  usage: AccumulatedUsage
 }
 
 /** The newest conversations of an automation stay. The others go, also while their runs stand in the history. */
@@ -79,10 +81,10 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
         const run = this.#atWork.get(sessionId)
         if (run && event.type === 'agent_event') this.#followAgent(sessionId, run, event.payload.event)
       },
-      onUse: (sessionId, { tokensIn, tokensOut, costUsd }, turns) => {
+      onUse: (sessionId, { tokensIn: inputTokens, tokensOut: outputTokens, costUsd, ...cached }, turns) => {
         const run = this.#atWork.get(sessionId)
         // The end of each turn has told it already.
-        if (run && turns === 0) addUse(run, { inputTokens: tokensIn, outputTokens: tokensOut }, costUsd)
+        if (run && turns === 0) addUse(run, { ...cached, inputTokens, outputTokens }, costUsd)
       },
     }
   }
@@ -114,8 +116,8 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
     })
     const marks = { automationRun: { scheduleId: spec.externalId, runId: run.runId } }
     creation.add({ ...draft, marks })
-    const use = { inputTokens: 0, outputTokens: 0, costUsd: undefined }
-    this.#atWork.set(draft.id, { context, cwd, toolCalls: [], iterations: 0, ...use })
+    const usage = { inputTokens: 0, outputTokens: 0 }
+    this.#atWork.set(draft.id, { context, cwd, toolCalls: [], iterations: 0, usage })
     return draft.id
   }
 
@@ -152,8 +154,8 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
     if (this.#isUnattended(sessionId) && !sessions.startup.isEnding) await sessions.endings.stop(sessionId)
     this.#atWork.delete(sessionId)
     if (!run) return {}
-    const { toolCalls, iterations, inputTokens, outputTokens, costUsd } = run
-    return { toolCalls, iterations, usage: { inputTokens, outputTokens, totalCost: costUsd } }
+    const { toolCalls, iterations, usage } = run
+    return { toolCalls, iterations, usage }
   }
 
   /** Deletes the conversations that nobody will look for: those of runs that are gone, and all but the newest of an automation. */
@@ -251,12 +253,11 @@ function listTools({ context: { spec } }: RunAtWork): readonly string[] {
 
 function addUse(
   run: RunAtWork,
-  { inputTokens, outputTokens }: { inputTokens: number; outputTokens: number },
-  costUsd: number | undefined,
+  { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens }: UsageReport,
+  totalCost: number | undefined,
 ): void {
-  run.inputTokens += inputTokens
-  run.outputTokens += outputTokens
-  if (costUsd !== undefined) run.costUsd = (run.costUsd ?? 0) + costUsd
+  const report = { inputTokens, outputTokens, cacheReadTokens, cacheWriteTokens, totalCost }
+  run.usage = addUsage(run.usage, withoutUndefined<UsageReport>(report))
 }
 
 async function requireFolder(path: string): Promise<void> {
