@@ -83,13 +83,18 @@ test('a run asks nobody: rules decide at once, and its report says what was refu
 
 test('an agent has the tools that its automation lists, and no others', async () => {
   const { create, run, ended, server, asked } = await openAutomations()
-  server.play(['I have looked.'])
+  server.play(['I have looked.', 'I have thought.'])
   const scheduleId = create({ tools: ['read_files'], systemPrompt: 'You are a poet.', notesDirectory: '/notes' })
   await run(scheduleId)
   await ended(scheduleId, 'success')
   const { tools, messages } = asked()[0]!.body as { tools: { function: { name: string } }[]; messages: object[] }
   expect(tools.map((tool) => tool.function.name)).toEqual(['read_files', 'tool_search'])
   expect(JSON.stringify(messages[0])).toMatch(/You are a poet.*# Notes Directory/)
+
+  const thinking = create({ tools: ['read_files'], runtimeOptions: { enableTools: false } })
+  await run(thinking)
+  await ended(thinking, 'success')
+  expect(server.requests.at(-1)!.body).not.toHaveProperty('tools')
 })
 
 test('a run that is cut short by the end of the application is not repeated, and says why', async () => {

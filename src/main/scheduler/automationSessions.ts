@@ -33,11 +33,15 @@ interface Needs extends Pick<World, 'approvals' | 'config' | 'log' | 'providers'
   workflows: Pick<ReturnType<typeof openWorkflows>, 'runner'>
 }
 
+type StartRequest = Parameters<AutomationRuntimeHandlers['startSession']>[0]
+
 /** A run that has a session. */
 interface RunAtWork {
   context: AutomationRunContext
   /** Where it works, in the project or the project itself. */
   cwd: string
+  /** The only tools that its agent has. */
+  tools: readonly string[]
   toolCalls: RunToolCall[]
   iterations: number
   /** Without a cost where a plan pays, or nobody knows the price. */
@@ -89,17 +93,8 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
     }
   }
 
-  async startSession(
-    {
-      workspaceRoot,
-      cwd,
-      environmentId,
-      provider,
-      model,
-      mode,
-    }: Parameters<AutomationRuntimeHandlers['startSession']>[0],
-    context: AutomationRunContext,
-  ): Promise<string> {
+  async startSession(request: StartRequest, context: AutomationRunContext): Promise<string> {
+    const { workspaceRoot, cwd, environmentId, provider, model, mode } = request
     const { creation, startup } = this.#needs.sessions
     const { run, spec } = context
     await startup.waitUntilReady()
@@ -117,7 +112,7 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
     const marks = { automationRun: { scheduleId: spec.externalId, runId: run.runId } }
     creation.add({ ...draft, marks })
     const usage = { inputTokens: 0, outputTokens: 0 }
-    this.#atWork.set(draft.id, { context, cwd, toolCalls: [], iterations: 0, usage })
+    this.#atWork.set(draft.id, { context, cwd, tools: listTools(spec, request), toolCalls: [], iterations: 0, usage })
     return draft.id
   }
 
@@ -214,7 +209,7 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
       scheduleId,
       cwd: run.cwd,
       ...(workspaceRoot !== undefined && { projectPath: workspaceRoot }),
-      tools: listTools(run),
+      tools: run.tools,
     }
   }
 
@@ -222,14 +217,15 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
     const run = this.#atWork.get(sessionId)
     if (!run) return config
     const { maxIterations, notesDirectory, systemPrompt: ownPrompt } = run.context.spec
-    const { cwd } = run
+    const { cwd, tools } = run
     const base = ownPrompt?.trim() ? `${ownPrompt.trim()}\n\n${describeFolder({ cwd })}` : config.systemPrompt
     const systemPrompt = [base, buildNotesSystemPromptSection(notesDirectory)].filter(Boolean).join('\n\n')
-    const allowed = new Set([...listTools(run), 'tool_search'])
+    const allowed = new Set([...tools, 'tool_search'])
     return {
       ...config,
       cwd,
       workspaceRoot: config.cwd,
+      enableTools: tools.length > 0,
       systemPrompt,
       ...(maxIterations !== undefined && { maxIterations }),
       limitTools: (offered) => (config.limitTools?.(offered) ?? offered).filter(({ name }) => allowed.has(name)),
@@ -247,8 +243,9 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
 }
 
 /** What the person has agreed to, or sees where they have chosen nothing. */
-function listTools({ context: { spec } }: RunAtWork): readonly string[] {
-  return spec.tools?.length ? spec.tools : DEFAULT_AUTOMATION_TOOLS
+function listTools({ tools }: AutomationRunContext['spec'], { enableTools }: StartRequest): readonly string[] {
+  if (!enableTools) return []
+  return tools?.length ? tools : DEFAULT_AUTOMATION_TOOLS
 }
 
 function addUse(
