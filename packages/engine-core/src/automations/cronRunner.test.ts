@@ -229,6 +229,16 @@ test('a run that takes too long has ended when it counts as failed', async () =>
   expect(list(specId)[0]?.error).toBe('cron run timed out')
 })
 
+test('nobody waits for what an automation has set off and cannot stop', async () => {
+  const endless = { type: 'maintenance', execute: () => new Promise<never>(() => {}) } as const
+  const { create, tickAt, ended, runner, list } = openRunner({ targets: [endless] })
+  const { specId } = create({ metadata: { scheduler: { target: { type: 'maintenance', id: 'all' } } } })
+  tickAt('09:00:00')
+  await ended(specId, 'running')
+  await runner.stop()
+  expect(list(specId)[0]).toMatchObject({ status: 'failed', error: expect.stringMatching(/^runner stopped/) })
+})
+
 test('what is cut short is repeated only where that does no harm, and the history says why', async () => {
   const folder = useFolder()
   const first = openRunner({}, folder)

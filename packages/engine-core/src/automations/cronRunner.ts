@@ -4,6 +4,7 @@ import {
   formatError,
   leveledLog,
   LONGEST_DELAY_MS,
+  raceWithAbort,
   type ScheduleTarget,
   type WorkflowLink,
 } from '@loomdesk/engine-shared'
@@ -298,7 +299,9 @@ export class CronRunner {
       const adapter = targets.find(({ type }) => type === target.type)
       if (!adapter) throw new Error(`This process cannot run automations of the type "${target.type}".`)
       const owner = readScheduleOwner(spec.metadata)
-      const result = await adapter.execute({ run: context.run, owner, config: target.config })
+      // It cannot be stopped, so nobody waits for it beyond the end of its run.
+      const work = adapter.execute({ run: context.run, owner, config: target.config })
+      const result = await raceWithAbort(work, context.signal)
       this.#options.eventPublisher?.('schedule.target.result', {
         scheduleId: spec.externalId,
         executionId: context.run.runId,
