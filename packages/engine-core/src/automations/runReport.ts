@@ -120,7 +120,8 @@ function buildBody({ triggerEvent, error, finalText, usage, durationMs, toolCall
         outputTokens: usage.outputTokens,
         cacheReadTokens: usage.cacheReadTokens,
         cacheWriteTokens: usage.cacheWriteTokens,
-        totalCostUsd: usage.totalCost,
+        // Sums of fractions have digits that mean nothing.
+        totalCostUsd: usage.totalCost === undefined ? undefined : Number(usage.totalCost.toPrecision(9)),
         durationMs,
       })
     : ''
