@@ -81,6 +81,38 @@ test('a run asks nobody: rules decide at once, and its report says what was refu
   expect(asked().at(-1)!.turns.at(-1)!.text).not.toContain('Nobody watches')
 })
 
+test('an agent hands files and findings over with the results of its run', async () => {
+  const { create, run, ended, server, project, readRuns, invoke } = await openAutomations()
+  writeFileSync(join(project, 'builds.txt'), 'All green.')
+  const finding = {
+    file: 'a.ts',
+    line: 3,
+    summary: 'Never ends',
+    priority: 'high',
+    category: 'bug',
+    scenario: 'Always.',
+  }
+  const document = { format: 'docx', title: 'Builds', blocks: [{ type: 'paragraph', text: 'All green.' }] }
+  server.play([
+    ['deliver_file', 'report_findings', 'create_artifact'].map((name) => ({
+      call: 'tool_search',
+      input: { name, load: true },
+    })),
+    [
+      { call: 'deliver_file', input: { path: 'builds.txt' } },
+      { call: 'report_findings', input: { findings: [finding] } },
+      { call: 'create_artifact', input: { artifact: document } },
+    ],
+    'Here they are.',
+  ])
+  const scheduleId = create({ tools: ['read_files'] })
+  await run(scheduleId)
+  await ended(scheduleId, 'success')
+  const [{ runId } = expect.unreachable()] = await readRuns(scheduleId)
+  const files = await invoke('scheduler:deliverables', { scheduleId, runId })
+  expect(files.map(({ name }) => name).toSorted()).toEqual(['Builds.docx', 'Findings.json', 'builds.txt'])
+})
+
 test('an agent has the tools that its automation lists, and no others', async () => {
   const { create, run, ended, server, asked } = await openAutomations()
   server.play(['I have looked.', 'I have thought.'])

@@ -51,6 +51,9 @@ interface RunAtWork {
 /** The newest conversations of an automation stay. The others go, also while their runs stand in the history. */
 const KEPT_CONVERSATIONS = 50
 
+/** With these, a run leaves files and findings among its results. They change nothing in the project, so every agent has them. */
+const RESULT_TOOLS = ['create_artifact', 'deliver_file', 'report_findings']
+
 const NOBODY_ANSWERS =
   'Nobody answers: this automation runs unattended. Decide yourself, and say in your report what you have assumed.'
 
@@ -245,7 +248,7 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
 /** What the person has agreed to, or sees where they have chosen nothing. */
 function listTools({ tools }: AutomationRunContext['spec'], { enableTools }: StartRequest): readonly string[] {
   if (!enableTools) return []
-  return tools?.length ? tools : DEFAULT_AUTOMATION_TOOLS
+  return [...(tools?.length ? tools : DEFAULT_AUTOMATION_TOOLS), ...RESULT_TOOLS]
 }
 
 function addUse(
