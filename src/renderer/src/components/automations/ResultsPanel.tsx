@@ -72,13 +72,17 @@ interface Report {
   problem?: string
 }
 
+const ERROR_TEXT = /(?<=\n## Error\n\n)[^]+?(?=\n\n## |\n$)/
+
 async function readReport({ scheduleId, runId, triggeredAt }: AutomationRun): Promise<Report> {
   const title = i18n.t('automations.reportTitle', { time: formatIsoTime(triggeredAt) })
   try {
     const report = await invoke('scheduler:report', { scheduleId, runId })
     if (!report) return { title, problem: i18n.t('automations.reportMissing') }
     // What stands above it is for programs.
-    return { title, markdown: report.markdown.replace(/^---\n[^]*?\n---\n/, '') }
+    const markdown = report.markdown.replace(/^---\n[^]*?\n---\n/, '')
+    // The list of runs says why in the same words.
+    return { title, markdown: markdown.replace(ERROR_TEXT, (error) => describeRunError(error)) }
   } catch (error) {
     return { title, problem: i18n.t('automations.reportFailed', { error: formatError(error) }) }
   }

@@ -379,7 +379,9 @@ test('a failed run says why, and leads to its conversation and to the next attem
   bridge.answer({
     'scheduler:report'({ runId }) {
       if (runId === '2') throw new Error('No access')
-      return runId === '1' ? null : { runId, markdown: '---\nrunId: "3"\n---\n\n## Summary\n\n---\n\nAll is well.' }
+      const markdown =
+        '---\nrunId: "3"\n---\n\n## Error\n\nlease expired; not replayed\n\n## Summary\n\n---\n\nAll is well.'
+      return runId === '1' ? null : { runId, markdown }
     },
   })
   const user = show({ filter: 'all', scheduleId: 'builds' })
@@ -401,6 +403,7 @@ test('a failed run says why, and leads to its conversation and to the next attem
   await user.keyboard('{Escape}')
   await user.click(within(screen.getByRole('article', { name: 'Run 3' })).getByRole('button', { name: 'Report' }))
   await screen.findByText('All is well.')
+  screen.getByText(/^LoomDesk ended in the middle of it\./)
   expect(screen.queryByText(/runId/)).toBeNull()
 })
 
