@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import {
@@ -229,11 +230,21 @@ test('a run that takes too long has ended when it counts as failed', async () =>
   expect(list(specId)[0]?.error).toBe('cron run timed out')
 })
 
-test('nobody waits for what an automation has set off and cannot stop', async () => {
-  const endless = { type: 'maintenance', execute: () => new Promise<never>(() => {}) } as const
-  const { create, tickAt, ended, runner, list } = openRunner({ targets: [endless] })
-  const { specId } = create({ metadata: { scheduler: { target: { type: 'maintenance', id: 'all' } } } })
+test('the report says what a service has done, and nobody waits for one that never ends', async () => {
+  const { create, tickAt, ended, runner, list } = openRunner({
+    targets: [
+      {
+        type: 'maintenance',
+        execute: async () => ({ status: 'completed', data: { removed: 3, boundary: 'session' } }),
+      },
+      { type: 'notification', execute: () => new Promise<never>(() => {}) },
+    ],
+  })
+  const drive = (type: string) => create({ metadata: { scheduler: { target: { type, id: 'all' } } } }).specId
+  const [cleaning, specId] = [drive('maintenance'), drive('notification')]
   tickAt('09:00:00')
+  await ended(cleaning, 'done')
+  expect(readFileSync(list(cleaning)[0]!.reportPath!, 'utf8')).toContain('- removed: 3\n- boundary: session\n')
   await ended(specId, 'running')
   await runner.stop()
   expect(list(specId)[0]).toMatchObject({ status: 'failed', error: expect.stringMatching(/^runner stopped/) })

@@ -2,6 +2,7 @@ import {
   type AgentTool,
   type EngineLogger,
   formatError,
+  isRecord,
   leveledLog,
   LONGEST_DELAY_MS,
   raceWithAbort,
@@ -312,7 +313,7 @@ export class CronRunner {
         message: result.message,
         resourceId: result.resourceId,
       })
-      return result.message
+      return result.message ?? describeData(result.data)
     }
     if (workflow && !runWorkflow) throw new Error('This process cannot run workflows.')
     const request = await buildStartRequest(spec, extraTools)
@@ -482,6 +483,14 @@ function concurrencyGroup({ specId, concurrencyScope, maxConcurrent, metadata }:
 function findTargetSession(target: ScheduleTarget | undefined): string | undefined {
   const { sessionId } = (target?.config ?? {}) as { sessionId?: unknown }
   return typeof sessionId === 'string' ? sessionId : undefined
+}
+
+/** What a service has to say that does not word it, such as how much it has removed. */
+function describeData(data: unknown): string | undefined {
+  if (!isRecord(data)) return undefined
+  return Object.entries(data)
+    .map(([name, value]) => `- ${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`)
+    .join('\n')
 }
 
 function startTimeLimit({ timeoutSeconds = 0 }: CronSpecRecord, stop: AbortController): NodeJS.Timeout | undefined {
