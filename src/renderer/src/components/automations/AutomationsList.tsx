@@ -15,6 +15,7 @@ import {
 } from './automationLook.ts'
 import { automationList, schedulerHealth } from './automationStore.ts'
 import { CreationGuide } from './CreationGuide.tsx'
+import { EventLogPanel } from './EventLogPanel.tsx'
 import { useApprover } from './useApprover.ts'
 
 const VIEW_KEY = 'loomdesk.automations.view'
@@ -84,6 +85,7 @@ export function AutomationsList({ filter, onOpen }: AutomationsListProps) {
         <Icon icon={Plus} />
         {t('automations.add')}
       </Button>
+      {automations.some(({ eventType }) => eventType) && <EventLogPanel />}
     </>
   )
 }

@@ -1,10 +1,11 @@
 import type { AutomationEventEntry } from '@loomdesk/ipc/areas/scheduler'
 import type { ParseKeys } from 'i18next'
 import { RefreshCw } from 'lucide-react'
+import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { translateMessage } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
-import { IconButton, InlineError, Skeleton, StatusMark, type Tone } from '../ui/index.ts'
+import { Button, IconButton, InlineError, Skeleton, StatusMark, type Tone } from '../ui/index.ts'
 import { formatIsoTime, nameEvent } from './automationLook.ts'
 import { eventLog } from './automationStore.ts'
 
@@ -16,10 +17,15 @@ const statuses: Record<AutomationEventEntry['status'], { tone: Tone; label: Pars
   failed: { tone: 'error', label: 'automations.events.statusFailed' },
 }
 
+/** A busy project has hundreds a day. */
+const SHOWN_AT_FIRST = 5
+
 /** What has happened that automations can wait for, and what it has set off. */
 export function EventLogPanel() {
   const { t } = useTranslation()
   const { value: events, error } = useStore(eventLog)
+  const [showsAll, setShowsAll] = useState(false)
+  const shown = showsAll ? events : events?.slice(0, SHOWN_AT_FIRST)
   return (
     <section className="flex flex-col gap-2">
       <header className="flex items-center justify-between">
@@ -30,10 +36,15 @@ export function EventLogPanel() {
       {!events && error === null && <Skeleton className="h-20" />}
       {events?.length === 0 && error === null && <p className="text-muted">{t('automations.events.empty')}</p>}
       <ul className="flex flex-col gap-2">
-        {events?.map((event) => (
+        {shown?.map((event) => (
           <EventRow key={event.eventId} event={event} />
         ))}
       </ul>
+      {events && shown && shown.length < events.length && (
+        <Button variant="ghost" className="-ml-2 self-start" onClick={() => setShowsAll(true)}>
+          {t('automations.results.more')}
+        </Button>
+      )}
     </section>
   )
 }

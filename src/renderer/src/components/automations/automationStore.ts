@@ -68,4 +68,7 @@ export const eventTypes = new SharedReading<readonly AutomationEventType[]>({
 })
 
 /** The newest first. */
-export const eventLog = new SharedReading<readonly AutomationEventEntry[]>({ read: () => invoke('scheduler:eventLog') })
+export const eventLog = new SharedReading<readonly AutomationEventEntry[]>({
+  read: () => invoke('scheduler:eventLog'),
+  follow: (onChange) => followAutomations(() => onChange()),
+})

@@ -94,6 +94,7 @@ beforeEach(() => {
       return { scheduleId, totalRuns: runs.length, successRate }
     },
     'scheduler:eventTypes': [],
+    'scheduler:eventLog': [],
     'scheduler:pause'(request) {
       note('pause', request)
       return change(request, { enabled: false, revision: 4 })
@@ -188,6 +189,21 @@ test.each<[Partial<SchedulerHealth>, string]>([
   await screen.findByText(notice)
   await screen.findByText('1 automation')
   expect(screen.getAllByText(/schedule|missed/)).toHaveLength(1)
+})
+
+test('where an automation waits for events, people see which have come and what they set off', async () => {
+  const rest = { source: 'git', receivedAt: '2027-01-04T08:00:00.000Z', matchedSpecCount: 1, queuedRunCount: 1 }
+  const types = ['git.head.changed', 'a', 'b', 'c', 'd', 'oldest']
+  bridge.answer({
+    'scheduler:eventLog': () =>
+      types.map((eventType) => ({ ...rest, eventId: eventType, eventType, status: 'queued' as const })),
+  })
+  automations = [automationOf('review', { eventType: 'git.head.changed', cronPattern: '' })]
+  const user = show()
+  await screen.findByText('New commit')
+  expect(screen.getAllByText(/ · has started something · 1 run started · git$/)).toHaveLength(5)
+  await user.click(await button('Show all'))
+  screen.getByText('oldest')
 })
 
 test('a change is confirmed where the person has made it', async () => {
