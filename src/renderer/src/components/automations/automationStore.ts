@@ -13,6 +13,8 @@ import { SharedReading, storePerKey } from '../../store/index.ts'
 /** Of those that were opened, so many stay at hand. */
 const KEPT_AUTOMATIONS = 10
 
+const HEALTH_MS = 10_000
+
 export const automationList = new SharedReading<readonly Automation[]>({
   read: () => invoke('scheduler:list', {}),
   follow: (onChange) => followAutomations(() => onChange()),
@@ -21,7 +23,15 @@ export const automationList = new SharedReading<readonly Automation[]>({
 /** Whether anybody is there to start them on time. */
 export const schedulerHealth = new SharedReading<SchedulerHealth>({
   read: () => invoke('scheduler:health'),
-  follow: (onChange) => followAutomations(() => onChange()),
+  follow(onChange) {
+    const stop = followAutomations(() => onChange())
+    // Nobody tells when one process takes over from another.
+    const timer = setInterval(onChange, HEALTH_MS)
+    return () => {
+      stop()
+      clearInterval(timer)
+    }
+  },
 })
 
 /** Null for one that is gone. */
