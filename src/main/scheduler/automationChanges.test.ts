@@ -82,6 +82,12 @@ test('tasks change with their automation and go with it, and those of others sta
   expect(takeCards().at(-1)?.input).toEqual({ scheduleId, name: input.name, newName: name, prompt })
   expect(await listLinks()).toEqual([other.workflow])
 
+  // Whoever asks from afar may let more happen than before.
+  const wider = { enabled: true, webhookEnabled: true, mode: 'act', endsAt: null } as const
+  await invoke('scheduler:update', { ...change, expectedRevision: simple.revision, ...wider })
+  const { endsAt: until, ...shown } = wider
+  expect(takeCards().at(-1)?.input).toEqual({ scheduleId, name, until, ...shown })
+
   const { workflowId: id, version } = other.workflow!
   await expect(invoke('workflow:delete', { id, version })).rejects.toThrow('"Another" uses this version.')
   const { scheduleId: otherId, revision: expectedRevision } = other

@@ -322,16 +322,19 @@ export class SchedulerControl {
     nextRunAt: string | undefined,
   ): { name?: string | undefined } {
     const { name, scheduleLabel, cronPattern, eventType, timezone, endsAt, workspaceRoot, cwd, tools } = input
-    const { mode, modelId, prompt, tasks } = input
+    const { description, enabled, mode, modelId, prompt, tasks, webhookEnabled } = input
     const event = this.eventTypes().find((known) => known.eventType === eventType?.trim())
     const schedule = scheduleLabel || cronPattern || event?.description || eventType
     const tell = (time: string) => formatMoment(Date.parse(time), timezone, this.#needs.getLocale())
     return withoutUndefined({
       name,
+      description,
+      enabled,
+      webhookEnabled,
       schedule,
       timezone: schedule && timezone,
       nextRun: schedule && nextRunAt && tell(nextRunAt),
-      until: endsAt ? tell(endsAt) : undefined,
+      until: endsAt && tell(endsAt),
       folder: cwd ?? workspaceRoot,
       tools,
       mode,

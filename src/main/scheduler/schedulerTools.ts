@@ -174,6 +174,7 @@ function getTimezone(): string {
 /** What an agent tells people of an automation. */
 function toEntry({ scheduleId, name, scheduleLabel, eventType, enabled, ...rest }: Automation) {
   const { nextExecution, lastResult, problem, tools, workspaceRoot } = rest
-  const when = scheduleLabel ?? eventType
+  // One that has waited for a time before still has its label.
+  const when = eventType ?? scheduleLabel
   return { scheduleId, name, when, enabled, next: nextExecution?.label, lastResult, problem, tools, workspaceRoot }
 }

@@ -36,6 +36,9 @@ contribute('automationTools', {
 /** When, where and with what it works: once the person has agreed, nobody asks them again. */
 function describeAutomation({
   newName,
+  description,
+  enabled,
+  webhookEnabled,
   model,
   schedule,
   timezone,
@@ -51,16 +54,23 @@ function describeAutomation({
   const objectives = listTexts(tasks)
   return [
     ...(isText(newName) ? [i18n.t('automationTools.newName', { name: newName })] : []),
+    ...(isText(description) ? [description] : []),
+    ...(typeof enabled === 'boolean' ? [i18n.t(enabled ? 'automations.stateActive' : 'automations.statePaused')] : []),
+    ...(typeof webhookEnabled === 'boolean'
+      ? [i18n.t(webhookEnabled ? 'automations.webhook.hint' : 'automationTools.noWebhook')]
+      : []),
     ...(isText(schedule) ? [i18n.t('automationTools.when', { schedule, timezone })] : []),
     ...(isText(nextRun)
       ? [i18n.t('automationTools.next', { time: nextRun }), i18n.t('automations.runsWhileOpen')]
       : []),
     ...(isText(until) ? [i18n.t('automationTools.until', { time: until })] : []),
+    ...(until === null ? [i18n.t('automations.noEnd')] : []),
     ...(isText(folder) ? [i18n.t('automationTools.folder', { folder })] : []),
     ...(isText(prompt) ? [prompt] : []),
     ...objectives.map((objective, index) => `${index + 1}. ${objective}`),
-    ...(mode === 'plan' ? [i18n.t('automationTools.plan')] : []),
+    ...(mode === 'plan' || mode === 'act' ? [i18n.t(`automationTools.${mode}`)] : []),
     ...(isText(model) ? [i18n.t('automationTools.model', { model })] : []),
+    ...(model === '' ? [`${i18n.t('automations.model')}: ${i18n.t('automations.ownModel')}`] : []),
     ...(toolNames.length > 0 ? [i18n.t('automationTools.tools', { tools: toolNames.map(nameTool).join(', ') })] : []),
     ...(toolNames.includes('run_commands') ? [i18n.t('automations.commandsHint')] : []),
   ]

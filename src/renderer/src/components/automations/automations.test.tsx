@@ -8,9 +8,11 @@ import { useState } from 'react'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { contribute, WorkbenchContext, type Workbench } from '../../contributions/index.ts'
+import { getToolPresenter } from '../../contributions/toolPresenter.ts'
 import { toastStore } from '../../store/toasts.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
+import './automationTools.contribution.ts'
 import { AutomationsPage, type AutomationsPageProps } from './AutomationsPage.tsx'
 import { AutomationsSidebar } from './AutomationsSidebar.tsx'
 import { buildSandboxedHtmlDocument } from './sandboxedHtml.ts'
@@ -204,6 +206,17 @@ test('where an automation waits for events, people see which have come and what 
   expect(screen.getAllByText(/ · has started something · 1 run started · git$/)).toHaveLength(5)
   await user.click(await button('Show all'))
   screen.getByText('oldest')
+})
+
+test('the card of a change says all that is to change', () => {
+  const change = { enabled: true, webhookEnabled: true, until: null, mode: 'act', model: '' }
+  expect(getToolPresenter('scheduler_update').details?.({ name: 'Builds', ...change })).toEqual([
+    'Active',
+    'Another program starts the automation with a secret address.',
+    'No end date',
+    'Not only looks, but changes things, too',
+    'Model: As in a new conversation',
+  ])
 })
 
 test('a change is confirmed where the person has made it', async () => {
