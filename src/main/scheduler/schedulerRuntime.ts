@@ -78,8 +78,13 @@ export class SchedulerRuntime {
     const host = `${this.#needs.host}:${process.pid}`
     if (this.#lastStartedAt === undefined) return { running: false, host, standby, missedSinceLastStart: 0 }
     const lastStartedAt = new Date(this.#lastStartedAt).toISOString()
-    const missedSinceLastStart = this.getService().store.countMissedRuns(lastStartedAt)
-    return { running: isHeld, host, standby, missedSinceLastStart, lastStartedAt }
+    try {
+      const missedSinceLastStart = this.getService().store.countMissedRuns(lastStartedAt)
+      return { running: isHeld, host, standby, missedSinceLastStart, lastStartedAt }
+    } catch (error) {
+      this.#needs.log.warn({ err: error }, 'The runs of automations cannot be read')
+      return { running: false, host, standby, missedSinceLastStart: 0, lastStartedAt }
+    }
   }
 
   async start(): Promise<void> {

@@ -29,7 +29,7 @@ const text = z.string().trim().min(1)
 
 /** One of the tasks of an automation: people read and correct them, and agents work them off in their order. */
 export const AutomationTask = WorkflowStep.extend({
-  objective: text.max(4_000),
+  objective: text.max(8_000),
   maxIterations: z.int().min(1).max(100),
 })
 export type AutomationTask = z.infer<typeof AutomationTask>
