@@ -123,7 +123,7 @@ function AutomationTable({ automations, onOpen }: ListProps) {
             <span
               className={cn(
                 'col-start-1 text-pretty text-muted tabular-nums @2xl:col-start-auto',
-                !automation.nextExecution && !automation.problem && 'max-@2xl:hidden',
+                !automation.nextExecution && !automation.problem && '@max-2xl:hidden',
               )}
             >
               <NextRun automation={automation} />
