@@ -1,4 +1,5 @@
 import type { Tray, TrayOptions } from '@loomdesk/desktop-shell'
+import type { EventEnvelope } from '@loomdesk/ipc'
 import { backgroundPrefs, trayNoticeSeen } from '@loomdesk/ipc/areas/background'
 import { language } from '@loomdesk/ipc/areas/system'
 import { expect, test, vi } from 'vitest'
@@ -8,7 +9,7 @@ import { DesktopPresence, openBackground } from './index.ts'
 import { previewSessionDeepLink, sessionDeepLinkFromArgv } from './sessionLinks.ts'
 
 /** An application whose window is closed, on a desktop with a panel. */
-async function openPresence(keepRunningOnClose = true) {
+async function openPresence(keepRunningOnClose = true, early: readonly EventEnvelope[] = []) {
   vi.spyOn(console, 'log').mockReturnValue()
   const base = openTestBase()
   await base.config.set(language, 'en')
@@ -73,6 +74,7 @@ async function openPresence(keepRunningOnClose = true) {
     },
     quit,
   })
+  for (const event of early) base.broadcast(event)
   await presence.start()
   const listItems = () => options!.menu.flatMap((item) => (item === 'separator' ? [] : item))
   return { ...base, desktop, presence, quit, listItems, lose: () => options!.onLost() }
@@ -117,10 +119,16 @@ test('without a window, each approval, question and end of a turn is told once',
   expect(desktop.notices).toHaveLength(4)
 })
 
+const endOf = (status: 'failed' | 'run', scheduleId: string): EventEnvelope => ({
+  kind: 'scheduler-notification',
+  payload: { status, scheduleId, runId: 'r', sessionId: 'run' },
+})
+
 test('of automations, a person hears when one fails, and not again for a quarter of an hour', async () => {
-  const { broadcast, desktop } = await openPresence()
-  const end = (status: 'failed' | 'run', scheduleId: string) =>
-    broadcast({ kind: 'scheduler-notification', payload: { status, scheduleId, runId: 'r', sessionId: 'run' } })
+  // The start finds a run that has died with the last process.
+  const { broadcast, desktop } = await openPresence(true, [endOf('failed', 'nightly')])
+  expect(desktop.notices.splice(0)).toEqual(['Automation failed: Name of nightly'])
+  const end = (...run: Parameters<typeof endOf>) => broadcast(endOf(...run))
   broadcast({ ...change('running', 'error'), sessionId: 'run' } as never)
   end('run', 'daily')
   expect(desktop.notices).toEqual([])

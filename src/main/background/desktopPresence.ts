@@ -36,6 +36,8 @@ export class DesktopPresence {
   #link: SessionLink | undefined
   /** The notices that the person has got since the window has closed. */
   readonly #told = new Set<string>()
+  /** What there was to tell before the icon: runs of automations, too, that the end of the last process cut short. */
+  #early: ShellNotification[] | undefined = []
   #hasToldThatItRuns = false
   readonly #findFailure: ReturnType<typeof createSchedulerNotifier>
 
@@ -72,6 +74,9 @@ export class DesktopPresence {
     } catch (error) {
       log.warn({ err: error }, 'no se pudo crear la bandeja del sistema')
     }
+    const early = this.#early ?? []
+    this.#early = undefined
+    for (const notification of early) void this.#notify(notification)
   }
 
   /** Whether the application goes on when its window closes: only if something leads back to it. */
@@ -197,7 +202,7 @@ export class DesktopPresence {
     const failure = this.#findFailure(event)
     if (failure) {
       const { name: body, sessionId } = failure
-      void this.#notify({
+      this.#tell({
         title: trayTexts[this.#language].automationFailed,
         body,
         onClick: () => this.#open(sessionId),
@@ -206,7 +211,7 @@ export class DesktopPresence {
     if (event.kind === 'scheduler-notification') this.#tray?.setMenu(this.#menu)
     if (event.kind === 'automation-notice') {
       const { title, body } = event.payload
-      void this.#notify({ title, body, onClick: () => this.#open(undefined) })
+      this.#tell({ title, body, onClick: () => this.#open(undefined) })
     }
     if (this.#needs.window.isOpen()) return
     const notice = sessionNoticeOf(event)
@@ -220,6 +225,11 @@ export class DesktopPresence {
   #open(sessionId: string | undefined): void {
     if (sessionId !== undefined) this.#openSession({ sessionId })
     void this.#show()
+  }
+
+  #tell(notification: ShellNotification): void {
+    if (this.#early) this.#early.push(notification)
+    else void this.#notify(notification)
   }
 
   /** Answers whether the person can read it. */
