@@ -56,7 +56,9 @@ test('a model says what a time in words means, and writes the tasks of an automa
   const { scheduleLabel: __, ...eventful } = timeless
   takeCards()
   await invoke('scheduler:create', { ...eventful, eventType: known.eventType })
-  expect(takeCards()).toMatchObject([{ input: { schedule: inSpanish } }])
+  const [card] = takeCards()
+  expect(card?.input).toMatchObject({ schedule: inSpanish })
+  expect(card?.input).not.toHaveProperty('timezone')
 })
 
 test('tasks change with their automation and go with it, and those of others stay', async () => {

@@ -199,7 +199,8 @@ export class SchedulerControl {
     const { environmentId } = this.#needs.sessions.store.requireRecord(findRootSession(approvalSessionId))
     const schedule = { ...toScheduleInput(fields), name, environmentId, ...(tasks && { prompt: '' }) }
     const nextRunAt = this.#needs.getService().checkSchedule(schedule)
-    await this.#authorize('create', input, this.#describeChange(input, nextRunAt))
+    const modelId = input.modelId || undefined
+    await this.#authorize('create', input, this.#describeChange({ ...input, modelId }, nextRunAt))
 
     const save = (workflow?: WorkflowLink) =>
       this.#needs.getService().createSchedule({ ...schedule, metadata: schedulerMetadata({ owner, target, workflow }) })
@@ -332,7 +333,7 @@ export class SchedulerControl {
       enabled,
       webhookEnabled,
       schedule,
-      timezone: schedule && timezone,
+      timezone: schedule && !eventType ? timezone : undefined,
       nextRun: schedule && nextRunAt && tell(nextRunAt),
       until: endsAt && tell(endsAt),
       folder: cwd ?? workspaceRoot,

@@ -59,7 +59,7 @@ function describeAutomation({
     ...(typeof webhookEnabled === 'boolean'
       ? [i18n.t(webhookEnabled ? 'automations.webhook.hint' : 'automationTools.noWebhook')]
       : []),
-    ...(isText(schedule) ? [i18n.t('automationTools.when', { schedule, timezone })] : []),
+    ...(isText(schedule) ? [isText(timezone) ? i18n.t('automationTools.when', { schedule, timezone }) : schedule] : []),
     ...(isText(nextRun)
       ? [i18n.t('automationTools.next', { time: nextRun }), i18n.t('automations.runsWhileOpen')]
       : []),

@@ -209,10 +209,12 @@ test('where an automation waits for events, people see which have come and what 
 })
 
 test('the card of a change says all that is to change', () => {
-  const change = { enabled: true, webhookEnabled: true, until: null, mode: 'act', model: '' }
+  const schedule = 'Files of the project have changed.'
+  const change = { enabled: true, webhookEnabled: true, schedule, until: null, mode: 'act', model: '' }
   expect(getToolPresenter('scheduler_update').details?.({ name: 'Builds', ...change })).toEqual([
     'Active',
     'Another program starts the automation with a secret address.',
+    schedule,
     'No end date',
     'Not only looks, but changes things, too',
     'Model: As in a new conversation',
