@@ -255,8 +255,9 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     previews: sessions.previewSurfaces,
     desktop: host.browser,
   })
-  const documents = openDocuments({ ...world, projects: projects.mirror })
-  const artifacts = openArtifacts({ ...world, documents: documents.service })
+  const onPersonChange = scheduler.keepConversation
+  const documents = openDocuments({ ...world, projects: projects.mirror, onPersonChange })
+  const artifacts = openArtifacts({ ...world, documents: documents.service, onPersonChange })
 
   const instructions = openInstructions(world)
 

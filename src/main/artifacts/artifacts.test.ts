@@ -75,8 +75,10 @@ function open({ printed = async (_html: string): Promise<void> => {} } = {}) {
     captureHtml: async () => Buffer.of(),
     dispose: async () => {},
   }
+  const changedByPerson: string[] = []
   const opened = openArtifacts({
     ...base,
+    onPersonChange: (sessionId) => changedByPerson.push(sessionId),
     approvals: { ...approvals, approve: async () => ({ approved: false }), findCopy: () => undefined },
     documents: documents.service,
     folders,
@@ -92,7 +94,8 @@ function open({ printed = async (_html: string): Promise<void> => {} } = {}) {
   const { services } = opened
   const create = async (sessionId: string, title: string, content = '<p>Text</p>') =>
     services.library.create(await services.view({ sessionId }), { title, content, createdBy: 'agent' })
-  return { ...services, invoke: connectWindow(opened.channels), removal: opened.sessionModule.removal!, create }
+  const invoke = connectWindow(opened.channels)
+  return { ...services, changedByPerson, create, invoke, removal: opened.sessionModule.removal! }
 }
 
 const project = { projectId: 'p' }
@@ -178,6 +181,7 @@ test('nobody overwrites what another one has written meanwhile', async () => {
   ]
   for (const attempt of attempts) await expect(attempt()).rejects.toThrow('cambió desde la lectura')
   expect((await first.invoke('artifacts:compose', view)).artifact.digest).toBe(changed.digest)
+  expect([first.changedByPerson, second.changedByPerson]).toEqual([[], ['a']])
   expect(trashed).toEqual([])
 })
 

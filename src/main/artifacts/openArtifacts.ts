@@ -43,6 +43,8 @@ interface Needs extends ServiceBase {
   moveToTrash?: (paths: readonly string[]) => Promise<void>
   /** Makes files of pages. Without one, a browser does when it is first needed. */
   renderer?: Pick<HtmlRenderer, 'renderHtmlToPdf' | 'captureHtml' | 'dispose'>
+  /** A person, and no agent, has changed artifacts of the session. */
+  onPersonChange?: (sessionId: string) => void
 }
 
 /** Opens the artifacts and the designs, which people and agents share. */
@@ -95,6 +97,13 @@ export function openArtifacts(needs: Needs) {
     return seen
   }
 
+  async function change<Result>(scope: ArtifactScope, work: (seen: ArtifactView) => Promise<Result>): Promise<Result> {
+    const seen = await view(scope)
+    const result = await work(seen)
+    if (seen.kind === 'session') needs.onPersonChange?.(seen.sessionId)
+    return result
+  }
+
   /** What the tools and the instructions of agents need, too. */
   const services = {
     library,
@@ -142,20 +151,20 @@ export function openArtifacts(needs: Needs) {
     'artifacts:listFolder': async (scope) => library.listFolder(await show(scope)),
     'artifacts:compose': async ({ artifactId, appearance, ...scope }) =>
       library.compose(await show(scope), artifactId, appearance),
-    'artifacts:update': async ({ artifactId, title, content, expectedDigest, ...scope }) =>
-      library.update(await view(scope), artifactId, { title, content }, expectedDigest),
-    'artifacts:setOwner': async ({ artifactId, owner, expectedDigest, ...scope }) =>
-      library.setOwner(await view(scope), artifactId, owner, expectedDigest),
-    'artifacts:setCategory': async ({ artifactId, categoryId, expectedDigest, ...scope }) =>
-      library.setCategory(await view(scope), artifactId, categoryId, { expectedDigest }),
-    'artifacts:applyDesign': async ({ artifactId, designId, color, expectedDigest, ...scope }) =>
-      library.applyDesign(await view(scope), artifactId, { designId, color }, expectedDigest),
+    'artifacts:update': ({ artifactId, title, content, expectedDigest, ...scope }) =>
+      change(scope, (seen) => library.update(seen, artifactId, { title, content }, expectedDigest)),
+    'artifacts:setOwner': ({ artifactId, owner, expectedDigest, ...scope }) =>
+      change(scope, (seen) => library.setOwner(seen, artifactId, owner, expectedDigest)),
+    'artifacts:setCategory': ({ artifactId, categoryId, expectedDigest, ...scope }) =>
+      change(scope, (seen) => library.setCategory(seen, artifactId, categoryId, { expectedDigest })),
+    'artifacts:applyDesign': ({ artifactId, designId, color, expectedDigest, ...scope }) =>
+      change(scope, (seen) => library.applyDesign(seen, artifactId, { designId, color }, expectedDigest)),
     'artifacts:saveFormat': async ({ artifactId, name, scope: kind, ...scope }) =>
       library.saveFromArtifact(await view(scope), artifactId, name, kind),
     'artifacts:exportPdf': async ({ artifactId, expectedDigest, ...scope }) =>
       library.exportPdf(await view(scope), artifactId, expectedDigest),
-    'artifacts:delete': async ({ artifactId, expectedDigest, ...scope }) =>
-      library.delete(await view(scope), artifactId, expectedDigest),
+    'artifacts:delete': ({ artifactId, expectedDigest, ...scope }) =>
+      change(scope, (seen) => library.delete(seen, artifactId, expectedDigest)),
     async 'artifacts:countOwned'({ sessionIds, projectIds }) {
       // Sessions of other machines have none here.
       const own = sessionIds.filter((id) => (sessions.store.get(id)?.environmentId ?? 'local') === 'local')

@@ -37,6 +37,8 @@ interface Needs
   sessions: Pick<SessionManager, 'resolveFolder'> & DocumentIndexNeeds['sessions']
   /** Puts files where the person can get them back. */
   moveToTrash?: DocumentServiceNeeds['moveToTrash']
+  /** A person, and no agent, has changed documents of the session. */
+  onPersonChange?: (sessionId: string) => void
 }
 
 /** Opens the documents of folders, projects and sessions, which people and agents share. */
@@ -65,6 +67,16 @@ export function openDocuments({ projects, ...base }: Needs) {
     return library
   }
 
+  async function change<Result>(
+    request: DocumentLibrary,
+    work: (library: OpenLibrary) => Promise<Result> | Result,
+  ): Promise<Result> {
+    const result = await work(await service.open(request))
+    const { sessionId } = nameLibrary(request)
+    if (sessionId !== undefined) base.onPersonChange?.(sessionId)
+    return result
+  }
+
   const channels = serve(documentChannels, {
     async 'documents:list'({ path, ...request }) {
       const library = await show(request)
@@ -91,34 +103,19 @@ export function openDocuments({ projects, ...base }: Needs) {
       const library = await service.open(request)
       await revealPath(library.locate(path))
     },
-    async 'documents:write'({ path, content, encoding, expectedDigest, ...request }) {
-      const library = await service.open(request)
-      return library.write(path, content, { encoding, expectedDigest })
-    },
-    async 'documents:writeSpreadsheet'({ path, sheets, expectedDigest, ...request }) {
-      const library = await service.open(request)
-      return writeSpreadsheet(library, path, sheets, { expectedDigest })
-    },
-    async 'documents:image'({ inputPath, outputPath, crop, resize, rotate, ...request }) {
-      const library = await service.open(request)
-      return transformImage(library, { inputPath, outputPath, crop, resize, rotate })
-    },
-    async 'documents:import'({ path, sourcePath, ...request }) {
-      const library = await service.open(request)
-      return library.importFile(sourcePath, path)
-    },
-    async 'documents:createFolder'({ path, ...request }) {
-      const library = await service.open(request)
-      library.createFolder(path)
-    },
-    async 'documents:move'({ fromPath, toPath, ...request }) {
-      const library = await service.open(request)
-      library.move(fromPath, toPath)
-    },
-    async 'documents:delete'({ path, recursive, ...request }) {
-      const library = await service.open(request)
-      await library.remove(path, recursive)
-    },
+    'documents:write': ({ path, content, encoding, expectedDigest, ...request }) =>
+      change(request, (library) => library.write(path, content, { encoding, expectedDigest })),
+    'documents:writeSpreadsheet': ({ path, sheets, expectedDigest, ...request }) =>
+      change(request, (library) => writeSpreadsheet(library, path, sheets, { expectedDigest })),
+    'documents:image': ({ inputPath, outputPath, crop, resize, rotate, ...request }) =>
+      change(request, (library) => transformImage(library, { inputPath, outputPath, crop, resize, rotate })),
+    'documents:import': ({ path, sourcePath, ...request }) =>
+      change(request, (library) => library.importFile(sourcePath, path)),
+    'documents:createFolder': ({ path, ...request }) => change(request, (library) => library.createFolder(path)),
+    'documents:move': ({ fromPath, toPath, ...request }) =>
+      change(request, (library) => library.move(fromPath, toPath)),
+    'documents:delete': ({ path, recursive, ...request }) =>
+      change(request, (library) => library.remove(path, recursive)),
     'documents:index': (library) => indexes.build(library),
     'documents:indexModel': (library) => indexes.nameModel(library),
     'documents:linkedFolders': ({ projectId }) => service.links.list(projectId),

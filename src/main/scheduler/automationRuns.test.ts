@@ -155,6 +155,45 @@ test('a start tells how many runs were missed before, and who runs automations n
   expect(await readRuns(scheduleId)).toMatchObject([{ status: 'aborted' }])
 })
 
+test('whoever changes files of a run keeps its conversation, and the run still asks nobody', async () => {
+  const { artifactStore, create, run, ended, server, sessions, invoke, readRuns, asked, listCards } =
+    await openAutomations()
+  const isChanged = Promise.withResolvers<void>()
+  server.play([
+    'Reviewed.',
+    [{ wait: isChanged.promise }, { call: 'ask_question', input: { question: 'May I?', options: ['Yes', 'No'] } }],
+    'Nobody has answered.',
+  ])
+  const scheduleId = create({ tools: ['ask_question'] })
+  const readMarks = (sessionId: string) => sessions.store.requireRecord(sessionId).marks
+  await run(scheduleId)
+  await ended(scheduleId, 'success')
+  const [{ runId, sessionId: first = '' } = expect.unreachable()] = await readRuns(scheduleId)
+  const finding = { file: 'a.ts', line: 3, summary: 'Never ends' }
+  const { artifactId } = await artifactStore.write({
+    sessionId: first,
+    ownerId: 'agent',
+    toolCallId: 'a',
+    content: 'Report',
+    mimeType: 'text/markdown',
+    findings: [{ ...finding, priority: 'high', category: 'bug', scenario: 'Always.' }],
+  })
+  await invoke('documents:list', { sessionId: first })
+  expect(readMarks(first)).toHaveProperty('automationRun')
+  await invoke('scheduler:updateFinding', { scheduleId, runId, artifactId, ...finding, status: 'fixed' })
+  expect(readMarks(first)).toEqual({})
+
+  await run(scheduleId)
+  await expect.poll(() => asked().length).toBe(2)
+  const { id: second } = sessions.store.records().find(({ marks }) => marks?.automationRun)!
+  await invoke('documents:write', { sessionId: second, path: 'notes.md', content: 'Mine' })
+  isChanged.resolve()
+  await ended(scheduleId, 'success', 'success')
+  expect(readMarks(second)).toEqual({})
+  // The person has confirmed the two starts, and nothing else.
+  expect(listCards()).toHaveLength(2)
+})
+
 test('a person stops a run, and a folder that is not there fails no other run', async () => {
   const { create, run, ended, server, sessions, readRuns, invoke } = await openAutomations()
   server.play([{ wait: Infinity }])

@@ -46,6 +46,8 @@ interface RunAtWork {
   iterations: number
   /** Without a cost where a plan pays, or nobody knows the price. */
   usage: AccumulatedUsage
+  /** A person has changed files of its conversation, which becomes theirs once nobody has to answer for them any more. */
+  isToBeKept?: boolean
 }
 
 /** The newest conversations of an automation stay. The others go, also while their runs stand in the history. */
@@ -152,8 +154,16 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
     if (this.#isUnattended(sessionId) && !sessions.startup.isEnding) await sessions.endings.stop(sessionId)
     this.#atWork.delete(sessionId)
     if (!run) return {}
+    if (run.isToBeKept) this.#handOver(sessionId)
     const { toolCalls, iterations, usage } = run
     return { toolCalls, iterations, usage }
+  }
+
+  /** A person has changed documents or artifacts of a conversation. If it is that of a run, it stays with them. */
+  keepConversation(sessionId: string): void {
+    const run = this.#atWork.get(sessionId)
+    if (run) run.isToBeKept = true
+    else this.#handOver(sessionId)
   }
 
   /** Deletes the conversations that nobody will look for: those of runs that are gone, and all but the newest of an automation. */

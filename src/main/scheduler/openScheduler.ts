@@ -34,7 +34,12 @@ export function openScheduler({ workflows, ...needs }: Needs) {
     readTasks: ({ workflowId, version }) => workflows.store.get(workflowId, version)?.steps,
     onSchedulesChanged: () => runtime.events.sync(),
   })
-  const files = new RunFiles({ ...needs, getService: () => runtime.getService() })
+  const keepConversation = (sessionId: string) => runtime.keepConversation(sessionId)
+  const files = new RunFiles({
+    ...needs,
+    getService: () => runtime.getService(),
+    onPersonChange: keepConversation,
+  })
   /** Has the person's helper model answer, else that of the session, or of a new one. */
   const askFor =
     (sessionId?: string, signal?: AbortSignal): AskModel =>
@@ -53,6 +58,7 @@ export function openScheduler({ workflows, ...needs }: Needs) {
   return {
     control,
     sessionModule,
+    keepConversation,
     channels: serve(schedulerChannels, {
       'scheduler:list': (input) => control.list(input),
       'scheduler:inspect': ({ scheduleId }) => control.inspect(scheduleId),

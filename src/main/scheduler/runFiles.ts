@@ -8,6 +8,8 @@ import { nameArtifact } from '../deliverables/index.ts'
 interface Needs {
   getService(): Pick<ScheduleBook, 'getRun' | 'getScheduleSpec'>
   artifactStore: Pick<ToolArtifactStore, 'list' | 'locate' | 'updateFinding'>
+  /** A person has changed files of the session. */
+  onPersonChange(sessionId: string): void
 }
 
 type RunId = ChannelRequest<'scheduler:deliverables'>
@@ -42,9 +44,12 @@ export class RunFiles {
     file,
     ...run
   }: ChannelRequest<'scheduler:updateFinding'>): Promise<AutomationDeliverable> {
+    const { artifactStore, onPersonChange } = this.#needs
     const { sessionId, ownerId, artifactId } = await this.#find(run)
     const finding = { file, line, summary }
-    return describe(run, await this.#needs.artifactStore.updateFinding(sessionId, ownerId, artifactId, finding, status))
+    const updated = await artifactStore.updateFinding(sessionId, ownerId, artifactId, finding, status)
+    onPersonChange(sessionId)
+    return describe(run, updated)
   }
 
   async #list({ scheduleId, runId }: RunId): Promise<ToolArtifact[]> {

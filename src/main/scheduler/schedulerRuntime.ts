@@ -46,6 +46,10 @@ export class SchedulerRuntime {
     return this.#sessions.sessionModule
   }
 
+  keepConversation(sessionId: string): void {
+    this.#sessions.keepConversation(sessionId)
+  }
+
   /** Opened as soon as somebody needs it, and no sooner. */
   getService(): CronService {
     if (this.#service) return this.#service
