@@ -3,6 +3,7 @@ import type { Automation, AutomationDetails, ScheduleDescription } from '@loomde
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
+import { useDraft } from '../../store/index.ts'
 import { EditorPage } from '../ui/EditorPage.tsx'
 import { Button, Spinner } from '../ui/index.ts'
 import { create, describeSchedule, isRefusedFor, update } from './automationChanges.ts'
@@ -28,7 +29,7 @@ export function AutomationEditor({ automation, action, onBack, onCreated, childr
   const { t } = useTranslation()
   const approver = useApprover()
   /** What the person has written. The other fields follow the automation. */
-  const [written, setWritten] = useState<Partial<AutomationFields>>({})
+  const draft = useDraft<Partial<AutomationFields>>(`automation ${automation?.scheduleId}`, {})
   const [isChecked, setChecked] = useState(false)
   const [whenProblem, setWhenProblem] = useState<WhenProblem>()
   const [understood, setUnderstood] = useState<ScheduleDescription>()
@@ -37,7 +38,7 @@ export function AutomationEditor({ automation, action, onBack, onCreated, childr
   const { work, run, cancel } = useCancellable<'describe' | 'rewrite'>()
 
   const saved = readFields(automation)
-  const fields = { ...saved, ...written }
+  const fields = { ...saved, ...draft.value }
   const changes = pickChanges(saved, fields)
   const isTimeNew = fields.eventType === '' && (!automation || 'scheduleText' in changes || 'eventType' in changes)
   const problem = findProblem(fields, isTimeNew)
@@ -46,7 +47,7 @@ export function AutomationEditor({ automation, action, onBack, onCreated, childr
       setWhenProblem(undefined)
       setUnderstood(undefined)
     }
-    setWritten({ ...written, ...part })
+    draft.write({ ...draft.read(), ...part })
   }
 
   /** Answers nothing when the person has cancelled it, or has to say it in another way. */
@@ -73,7 +74,7 @@ export function AutomationEditor({ automation, action, onBack, onCreated, childr
     await update(known, { ...toInput(changes), ...(time && { ...time, endsAt: time.endsAt ?? null }) }, approver)
     await automationOf(known.scheduleId).reload()
     // What was written meanwhile is not saved yet.
-    setWritten((now) => pickChanges(fields, { ...fields, ...now }))
+    draft.write(pickChanges(fields, { ...fields, ...draft.read() }))
     setUnderstood(undefined)
   }
   const createIt = async (time: ScheduleDescription | undefined) => {
@@ -81,6 +82,7 @@ export function AutomationEditor({ automation, action, onBack, onCreated, childr
     setCreating(true)
     try {
       const created = await create({ ...toInput(fields), name: fields.name.trim(), timezone, ...time }, approver)
+      draft.end()
       onCreated?.(created)
     } finally {
       setCreating(false)
@@ -105,7 +107,10 @@ export function AutomationEditor({ automation, action, onBack, onCreated, childr
       isChanged={Object.keys(changes).length > 0}
       isIncomplete={work !== undefined}
       onSave={save}
-      onBack={onBack}
+      onBack={() => {
+        draft.end()
+        onBack()
+      }}
     >
       {children}
       <AutomationForm

@@ -286,7 +286,14 @@ test('without a conversation nothing is sent', async () => {
   await user.click(await button('Save'))
   await screen.findByText('Automations needs a selected session in which you confirm this action.')
   expect(sent).toEqual([])
+  await giveUp(user)
 })
+
+/** What is written outlives the page, and would stand in the next test. */
+async function giveUp(user: ReturnType<typeof userEvent.setup>) {
+  await user.click(await button('All automations'))
+  await user.click(await button('Leave'))
+}
 
 async function writeNew(user: ReturnType<typeof userEvent.setup>, name: string, when: string) {
   await user.click(await button('New automation'))
@@ -365,6 +372,7 @@ test('a time that no model has read makes no automation', async () => {
   await waitFor(() => expect(screen.queryByText('Working out when that is')).toBeNull())
   expect(screen.queryByRole('alert')).toBeNull()
   expect(sent).toEqual([])
+  await giveUp(user)
 })
 
 test('what the person writes stays while runs end, and only that is saved', async () => {
@@ -393,6 +401,25 @@ test('what the person writes stays while runs end, and only that is saved', asyn
   await user.click(await button('Save'))
   await screen.findByText(/^The automation was changed meanwhile\./)
   expect((await box('What it does')).value).toBe('Reads logs')
+  await giveUp(user)
+})
+
+test('what is written stays while the person looks at something else, until they give it up', async () => {
+  const user = show({ filter: 'all', scheduleId: 'builds' })
+  const leaveByColumn = () => user.click(within(screen.getByRole('navigation')).getByRole('button', { name: /^All/ }))
+  await user.type(await box('Name'), ' of the week')
+  await leaveByColumn()
+  await writeNew(user, 'Red builds', 'at noon')
+  await leaveByColumn()
+  await user.click(await button('New automation'))
+  expect([(await box('Name')).value, (await box('When')).value]).toEqual(['Red builds', 'at noon'])
+  await giveUp(user)
+  await user.click(await button('New automation'))
+  expect((await box('Name')).value).toBe('')
+  await leaveByColumn()
+  await user.click(await button('builds'))
+  expect((await box('Name')).value).toBe('builds of the week')
+  await giveUp(user)
 })
 
 test('a failed run says why, and leads to its conversation and to the next attempt', async () => {
