@@ -90,22 +90,27 @@ export function openInstructions({ config, homeDir, log, sessions }: Needs) {
     }),
     extensions: (sessionId) => [
       {
-        name: 'tarvo-user-instructions',
+        name: 'tarvo-user-rules',
         // Written anew for each turn, since the files change at any time.
         setup(api) {
           api.registerRule({
-            id: 'tarvo-user-instructions:rules',
+            id: 'tarvo-user-rules:rules',
             content: () => writeRulesPrompt(rules.list(findFolder(sessionId)), config.get(globalInstructions)),
           })
           api.registerRule({
-            id: 'tarvo-user-instructions:skills',
-            content: () => writeSkillsPrompt(commands.list(findFolder(sessionId)).skills),
-          })
-          api.registerRule({
-            id: 'tarvo-user-instructions:style',
+            id: 'tarvo-user-rules:style',
             content: () => writeStylePrompt(sessions, sessionId),
           })
           api.registerCommand(createStyleCommand(sessions, sessionId, () => config.get(language) ?? 'es'))
+        },
+      },
+      {
+        name: 'tarvo-user-skills',
+        setup(api) {
+          api.registerRule({
+            id: 'tarvo-user-skills:skills',
+            content: () => writeSkillsPrompt(commands.list(findFolder(sessionId)).skills),
+          })
         },
       },
     ],

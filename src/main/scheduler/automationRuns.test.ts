@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type HubScheduleInput, SqliteCronStore } from '@loomdesk/engine-core'
+import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
 import { deniedCommands } from '@loomdesk/ipc/areas/permission'
 import { expect, onTestFinished, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
@@ -114,7 +115,7 @@ test('an agent hands files and findings over with the results of its run', async
 })
 
 test('an agent has the tools that its automation lists, and no others', async () => {
-  const { create, run, ended, server, asked } = await openAutomations()
+  const { create, run, ended, server, asked } = await openAutomations({ [globalInstructions.key]: 'Be brief.' })
   server.play(['I have looked.', 'I have thought.'])
   const scheduleId = create({ tools: ['read_files'], systemPrompt: 'You are a poet.', notesDirectory: '/notes' })
   await run(scheduleId)
@@ -122,11 +123,14 @@ test('an agent has the tools that its automation lists, and no others', async ()
   const { tools, messages } = asked()[0]!.body as { tools: { function: { name: string } }[]; messages: object[] }
   expect(tools.map((tool) => tool.function.name)).toEqual(['read_files', 'tool_search'])
   expect(JSON.stringify(messages[0])).toMatch(/You are a poet.*# Notes Directory/)
+  expect(JSON.stringify(messages)).toContain('Be brief.')
 
-  const thinking = create({ tools: ['read_files'], runtimeOptions: { enableTools: false } })
+  const thinking = create({ extensions: ['skills'], runtimeOptions: { enableTools: false } })
   await run(thinking)
   await ended(thinking, 'success')
-  expect(server.requests.at(-1)!.body).not.toHaveProperty('tools')
+  const { body } = server.requests.at(-1)!
+  expect(body).not.toHaveProperty('tools')
+  expect(JSON.stringify(body)).not.toContain('Be brief.')
 })
 
 test('a run that is cut short by the end of the application is not repeated, and says why', async () => {

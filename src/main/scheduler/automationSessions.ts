@@ -6,6 +6,7 @@ import {
   AutomationUnreachedError,
   type AutomationWork,
   buildNotesSystemPromptSection,
+  type CronExtensionKind,
   describeTriggerEvent,
   type RunToolCall,
   type SessionConfig,
@@ -42,6 +43,7 @@ interface RunAtWork {
   cwd: string
   /** The only tools that its agent has. */
   tools: readonly string[]
+  configExtensions: StartRequest['configExtensions']
   toolCalls: RunToolCall[]
   iterations: number
   /** Without a cost where a plan pays, or nobody knows the price. */
@@ -55,6 +57,13 @@ const KEPT_CONVERSATIONS = 50
 
 /** With these, a run leaves files and findings among its results. They change nothing in the project, so every agent has them. */
 const RESULT_TOOLS = ['create_artifact', 'deliver_file', 'report_findings']
+
+/** What an automation can do without, by the name of what brings it. No list of tools can name those of MCP servers. */
+const EXTENSION_KINDS: Readonly<Record<string, CronExtensionKind>> = {
+  'tarvo-hooks': 'hooks',
+  'tarvo-user-rules': 'rules',
+  'tarvo-user-skills': 'skills',
+}
 
 const NOBODY_ANSWERS =
   'Nobody answers: this automation runs unattended. Decide yourself, and say in your report what you have assumed.'
@@ -99,7 +108,7 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
   }
 
   async startSession(request: StartRequest, context: AutomationRunContext): Promise<string> {
-    const { workspaceRoot, cwd, environmentId, provider, model, mode } = request
+    const { workspaceRoot, cwd, environmentId, provider, model, mode, configExtensions } = request
     const { creation, startup } = this.#needs.sessions
     const { run, spec } = context
     await startup.waitUntilReady()
@@ -116,8 +125,9 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
     })
     const marks = { automationRun: { scheduleId: spec.externalId, runId: run.runId } }
     creation.add({ ...draft, marks })
+    const equipment = { tools: listTools(spec, request), configExtensions }
     const usage = { inputTokens: 0, outputTokens: 0 }
-    this.#atWork.set(draft.id, { context, cwd, tools: listTools(spec, request), toolCalls: [], iterations: 0, usage })
+    this.#atWork.set(draft.id, { context, cwd, ...equipment, toolCalls: [], iterations: 0, usage })
     return draft.id
   }
 
@@ -230,7 +240,7 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
     const run = this.#atWork.get(sessionId)
     if (!run) return config
     const { maxIterations, notesDirectory, systemPrompt: ownPrompt } = run.context.spec
-    const { cwd, tools } = run
+    const { cwd, tools, configExtensions } = run
     const base = ownPrompt?.trim() ? `${ownPrompt.trim()}\n\n${describeFolder({ cwd })}` : config.systemPrompt
     const systemPrompt = [base, buildNotesSystemPromptSection(notesDirectory)].filter(Boolean).join('\n\n')
     const allowed = new Set([...tools, 'tool_search'])
@@ -239,6 +249,10 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
       cwd,
       workspaceRoot: config.cwd,
       enableTools: tools.length > 0,
+      extensions: (config.extensions ?? []).filter(({ name }) => {
+        const kind = EXTENSION_KINDS[name]
+        return !kind || configExtensions.includes(kind)
+      }),
       systemPrompt,
       ...(maxIterations !== undefined && { maxIterations }),
       limitTools: (offered) => (config.limitTools?.(offered) ?? offered).filter(({ name }) => allowed.has(name)),
