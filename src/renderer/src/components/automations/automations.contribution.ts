@@ -1,5 +1,6 @@
 import { CalendarClock } from 'lucide-react'
 import { contribute, lazyView } from '../../contributions/index.ts'
+import './automationNotices.ts'
 import type { AutomationsPageProps } from './AutomationsPage.tsx'
 
 declare module '../../contributions/views.ts' {

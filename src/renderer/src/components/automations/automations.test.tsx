@@ -12,6 +12,7 @@ import { getToolPresenter } from '../../contributions/toolPresenter.ts'
 import { toastStore } from '../../store/toasts.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
 import { sessionOf } from '../sessions/sessions.fixture.ts'
+import './automationNotices.ts'
 import './automationTools.contribution.ts'
 import { AutomationsPage, type AutomationsPageProps } from './AutomationsPage.tsx'
 import { AutomationsSidebar } from './AutomationsSidebar.tsx'
@@ -420,6 +421,13 @@ test('what is written stays while the person looks at something else, until they
   await user.click(await button('builds'))
   expect((await box('Name')).value).toBe('builds of the week')
   await giveUp(user)
+})
+
+test('the window shows what automations tell people', () => {
+  toastStore.set([])
+  const payload = { title: 'Backup', body: 'Nothing was saved.', severity: 'warning' }
+  bridge.play({ kind: 'automation-notice', payload })
+  expect(toastStore.getState()).toMatchObject([{ title: 'Backup', description: 'Nothing was saved.' }])
 })
 
 test('a failed run says why, and leads to its conversation and to the next attempt', async () => {
