@@ -145,6 +145,12 @@ test('a run that is cut short by the end of the application is not repeated, and
   expect(asked()).toHaveLength(1)
 })
 
+test('an application that closes right after its start reports no failure of automations', async () => {
+  const { restart, logged } = await openAutomations()
+  for (let times = 0; times < 3; times += 1) await restart()
+  expect(logged.filter(({ message }) => message.includes('automations'))).toEqual([])
+})
+
 test('a start tells how many runs were missed before, and who runs automations now', async () => {
   const { create, dataDir, restart, invoke, readRuns } = await openAutomations()
   const scheduleId = create()

@@ -105,6 +105,7 @@ export class SchedulerRuntime {
   }
 
   async #run(released: AbortSignal): Promise<void> {
+    if (released.aborted) return
     const service = this.getService()
     const { promise: isOver, resolve } = Promise.withResolvers<void>()
     released.addEventListener('abort', () => resolve(), { once: true })
@@ -112,8 +113,11 @@ export class SchedulerRuntime {
     try {
       // Whoever ran them before may have died in the middle of their turns.
       await this.#needs.sessions.idleEngines.releaseIdleEngines()
+      // The application may be closed right after its start.
+      if (released.aborted) return
       this.events.start()
       await service.start()
+      if (released.aborted) return
       // Files of automations may have changed.
       this.events.sync()
       await this.#copy?.start()

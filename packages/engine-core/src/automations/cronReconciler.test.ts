@@ -4,12 +4,14 @@ import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import type { FolderChanges } from '../workspace-index/watchedFolders.ts'
-import { CronReconciler, CronWatcher, resolveCronSpecsDir, SqliteCronStore } from './index.ts'
+import { CronReconciler, CronService, CronWatcher, resolveCronSpecsDir, SqliteCronStore } from './index.ts'
 import { splitFrontmatter } from './specFile.ts'
 
 vi.mock('node:fs/promises', { spy: true })
 
 const HEAD = 'cronPattern: 0 9 * * 1-5\nworkspaceRoot: /repo'
+
+const nobody = () => Promise.reject(new Error('Nothing is due.'))
 
 function openFiles() {
   const dataDir = useFolder()
@@ -215,4 +217,14 @@ test('no project holds automations, and each has a folder of its own for them', 
   expect(resolveForProject(' /work/My App ')).toMatch(/^.data.project-automations.my-app-[\da-f]{16}$/)
   expect(resolveForProject('/work/My App')).not.toBe(resolveForProject('/other/My App'))
   expect(() => resolveForProject(' ')).toThrow('workspaceRoot is required for workspace cron scope')
+})
+
+test('a program may end while the files are still being read', async () => {
+  const { dataDir, write } = openFiles()
+  write('builds.md', `---\n${HEAD}\n---\nLook.\n`)
+  const runtimeHandlers = { startSession: nobody, runPrompt: nobody, endSession: nobody }
+  const service = new CronService({ dbPath: ':memory:', specs: { dataDir }, runtimeHandlers })
+  const started = service.start()
+  await service.dispose()
+  await expect(started).resolves.toBeUndefined()
 })

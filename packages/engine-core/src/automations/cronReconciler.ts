@@ -55,6 +55,11 @@ export class CronReconciler {
     return this.#last
   }
 
+  /** Nothing uses the store any more then. Whoever has called hears of failures. */
+  async waitUntilIdle(): Promise<void> {
+    await this.#last.catch(() => {})
+  }
+
   async #reconcile(): Promise<void> {
     const before = this.#readPresent()
     const unreadable: string[] = []

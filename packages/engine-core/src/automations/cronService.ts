@@ -102,6 +102,7 @@ export class CronService extends ScheduleBook {
     clearInterval(this.#sweepTimer)
     this.#watcher?.stop()
     await this.#runner.stop()
+    await this.#reconciler.waitUntilIdle()
   }
 
   async dispose(): Promise<void> {
