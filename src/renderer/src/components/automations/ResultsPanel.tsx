@@ -2,7 +2,7 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import type { Automation, AutomationRun, AutomationStats } from '@loomdesk/ipc/areas/scheduler'
 import { useState } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
-import { formatDuration, formatShare, formatUsd } from '../../i18n/format.ts'
+import { formatDuration, formatShare, formatTokens, formatUsd } from '../../i18n/format.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { useStore } from '../../store/index.ts'
@@ -72,6 +72,10 @@ interface Report {
   problem?: string
 }
 
+/** Is for programs. */
+const HEAD = /^---\n[^]*?\n---\n/
+/** The list of runs says it in people's words. */
+const USAGE = /\n## Usage\n\n(?:- \w+: [\d.e-]+\n)+(?=\n## Tool Calls\n|$)/
 const ERROR_TEXT = /(?<=\n## Error\n\n)[^]+?(?=\n\n## |\n$)/
 
 async function readReport({ scheduleId, runId, triggeredAt }: AutomationRun): Promise<Report> {
@@ -79,8 +83,7 @@ async function readReport({ scheduleId, runId, triggeredAt }: AutomationRun): Pr
   try {
     const report = await invoke('scheduler:report', { scheduleId, runId })
     if (!report) return { title, problem: i18n.t('automations.reportMissing') }
-    // What stands above it is for programs.
-    const markdown = report.markdown.replace(/^---\n[^]*?\n---\n/, '')
+    const markdown = report.markdown.replace(HEAD, '').replace(USAGE, '')
     // The list of runs says why in the same words.
     return { title, markdown: markdown.replace(ERROR_TEXT, (error) => describeRunError(error)) }
   } catch (error) {
@@ -102,11 +105,12 @@ function RunRow({ run, canRepeat, onReport }: RunRowProps) {
   const [showsFiles, setShowsFiles] = useState(false)
   const { isBusy, attempt } = useAttempt()
   const conversation = useSession(run.sessionId ?? null)
-  const { scheduleId, status, triggeredAt, durationMs, costUsd, error, accessibleLabel } = run
+  const { scheduleId, status, triggeredAt, durationMs, costUsd, error, tokensUsed, accessibleLabel } = run
   const { tone, label } = runLooks[status]
   const facts = [
     t(label),
     durationMs !== undefined && t('automations.historyDuration', { duration: formatDuration(durationMs) }),
+    tokensUsed && t('chat.turnTokens', { tokens: formatTokens(tokensUsed) }),
     costUsd !== undefined && formatUsd(costUsd),
   ]
   return (

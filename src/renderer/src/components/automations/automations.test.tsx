@@ -439,14 +439,15 @@ test('a failed run says why, and leads to its conversation and to the next attem
       status: 'aborted',
       error: 'skipped: 1 run(s) of this automation are already in flight (overlap=skip)',
     }),
-    runOf('3'),
+    runOf('3', { tokensUsed: 3105 }),
   ]
   sessions.push(sessionOf('work', { marks: { automationRun: { scheduleId: 'builds', runId: '2' } } }))
   bridge.answer({
     'scheduler:report'({ runId }) {
       if (runId === '2') throw new Error('No access')
-      const markdown =
-        '---\nrunId: "3"\n---\n\n## Error\n\nlease expired; not replayed\n\n## Summary\n\n---\n\nAll is well.'
+      const failure = '## Error\n\nlease expired; not replayed\n'
+      const usage = '## Usage\n\n- inputTokens: 3105\n- totalCostUsd: 1e-7\n\n## Tool Calls\n\n- read_files (3ms)\n'
+      const markdown = `---\nrunId: "3"\n---\n\n${failure}\n## Summary\n\n---\n\nAll is well.\n\n${usage}`
       return runId === '1' ? null : { runId, markdown }
     },
   })
@@ -470,7 +471,9 @@ test('a failed run says why, and leads to its conversation and to the next attem
   await user.click(within(screen.getByRole('article', { name: 'Run 3' })).getByRole('button', { name: 'Report' }))
   await screen.findByText('All is well.')
   screen.getByText(/^LoomDesk ended in the middle of it\./)
-  expect(screen.queryByText(/runId/)).toBeNull()
+  screen.getByText('read_files (3ms)')
+  expect(screen.queryByText(/runId|inputTokens/)).toBeNull()
+  screen.getByText(/3\.1k tokens/)
 })
 
 test('runs that cannot be read are not taken for none, and those of others are not read', async () => {
