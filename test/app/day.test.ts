@@ -115,6 +115,9 @@ test.skipIf(process.platform === 'win32')(
     expect(await morning.ended()).toBe(0)
 
     page = await open(await computer.start())
+    // On a busy machine, the browser may have lost which projects were open.
+    const contents = page.getByRole('button', { name: 'Show what is in “Bakery”' })
+    if ((await contents.getAttribute('aria-expanded')) === 'false') await contents.click()
     await page.getByRole('navigation').getByText('Every evening').click()
     await page.getByRole('checkbox', { name: 'Done: Sweep the floor' }).click()
     await page.getByRole('navigation').getByText('1/1').waitFor()
