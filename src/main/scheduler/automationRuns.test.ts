@@ -135,14 +135,16 @@ test('an agent has the tools that its automation lists, and no others', async ()
 
 test('a run that is cut short by the end of the application is not repeated, and says why', async () => {
   const { create, run, ended, server, restart, readRuns, asked } = await openAutomations()
-  server.play([{ wait: Infinity }])
+  server.play([[{ call: 'read_files', input: { files: [{ path: 'a.txt' }] } }], { wait: Infinity }])
   const scheduleId = create()
   await run(scheduleId)
-  await expect.poll(() => asked().length).toBe(1)
+  await expect.poll(() => asked().length).toBe(2)
   await restart()
   await ended(scheduleId, 'failed')
-  expect((await readRuns(scheduleId))[0]!.error).toContain('runner stopped before completion')
-  expect(asked()).toHaveLength(1)
+  const [{ error, costUsd } = expect.unreachable()] = await readRuns(scheduleId)
+  expect(error).toContain('runner stopped before completion')
+  expect(costUsd).toBeGreaterThan(0)
+  expect(asked()).toHaveLength(2)
 })
 
 test('an application that closes right after its start reports no failure of automations', async () => {

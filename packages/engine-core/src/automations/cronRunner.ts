@@ -84,6 +84,7 @@ const UNREACHED_ATTEMPTS = 20
 
 const SUPERSEDED_REASON = 'superseded: a newer fire of this automation took its place'
 const STOPPED_REASON = 'runner stopped before completion'
+const NOT_REPEATED = `${STOPPED_REASON}; non-idempotent target was not replayed`
 
 /** Runs automations whose time has come, within their limits. */
 export class CronRunner {
@@ -117,11 +118,13 @@ export class CronRunner {
     clearInterval(this.#timer)
     this.#timer = undefined
     const active = [...this.#active.values()]
+    const cutShort = active.filter(({ isSettled }) => !isSettled)
     for (const one of active) {
       this.#settle(one, () => this.#putBack(one))
       one.stop.abort(new Error(STOPPED_REASON))
     }
     await Promise.all(active.map(({ ended }) => ended))
+    for (const one of cutShort) this.#recordLateWork(one)
   }
 
   /** Begins what is due, and does not wait for its end. */
@@ -406,11 +409,24 @@ export class CronRunner {
       return
     }
     // What it has done would be done twice.
-    const error = `${STOPPED_REASON}; non-idempotent target was not replayed`
     const session = sessionId === undefined ? {} : { sessionId }
-    const reportPath = this.#writeReport(spec, { ...run, ...session, status: 'failed' }, { error })
+    const reportPath = this.#writeReport(spec, { ...run, ...session, status: 'failed' }, { error: NOT_REPEATED })
     const report = reportPath === undefined ? {} : { reportPath }
-    store.completeRun(runId, { status: 'failed', error, claimToken, ...session, ...report })
+    store.completeRun(runId, { status: 'failed', error: NOT_REPEATED, claimToken, ...session, ...report })
+  }
+
+  /** What a run has taken that was cut short is known once its work has ended. By then, the process may have been killed. */
+  #recordLateWork({ spec, claim: { run }, work }: ActiveRun): void {
+    const { store } = this.#options
+    try {
+      const stored = store.getRun(run.runId)
+      if (stored?.status !== 'failed' || stored.error !== NOT_REPEATED || !work.usage) return
+      const { status, error, completedAt } = stored
+      this.#writeReport(spec, stored, { error, ...work })
+      store.completeRun(run.runId, { status, error, completedAtIso: completedAt, ...readRunMetrics(work) })
+    } catch (error) {
+      this.#log('error', 'cron.runner.end.failed', { runId: run.runId, error })
+    }
   }
 
   /** Only when the run belongs to somebody else does its work end. What goes wrong once is tried again. */
