@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { startModelServer } from '../../../../test/support/modelServer/index.ts'
 import { AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED, CronService, readCronRunReport } from '../automations/index.ts'
-import { createAutomationHandlers, TarvoCoreAutomationController } from './automationHost.ts'
+import { createAutomationHandlers } from './automationHost.ts'
 import { TarvoCore } from './tarvoCore.ts'
 
 test('a program runs automations with the engine alone', async () => {
@@ -15,6 +15,7 @@ test('a program runs automations with the engine alone', async () => {
   writeFileSync(join(project, 'a.txt'), 'hello')
   server.play([[{ call: 'read_files', input: { files: [{ path: 'a.txt' }] } }], 'It says hello.'])
   const core = await TarvoCore.create({
+    getAutomationService: () => service,
     dataDir,
     homeDir: join(dataDir, '.tarvo'),
     capabilities: { requestToolApproval: async ({ toolName }) => ({ approved: toolName === 'read_files' }) },
@@ -45,7 +46,7 @@ test('a program runs automations with the engine alone', async () => {
     await core.dispose()
     await server.close()
   })
-  const automation = new TarvoCoreAutomationController(() => service)
+  const { automation } = core
   await automation.start()
   service.createSchedule({
     name: 'Read',

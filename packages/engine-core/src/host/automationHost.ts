@@ -1,11 +1,9 @@
 import {
-  type AutomationEvent,
   type AutomationRunContext,
   type AutomationRuntimeHandlers,
   AutomationStoppedError,
   AutomationUnreachedError,
   type AutomationWork,
-  type CronService,
   describeTriggerEvent,
   UNATTENDED_INSTRUCTIONS,
 } from '../automations/index.ts'
@@ -93,49 +91,5 @@ export function createAutomationHandlers({ core, connect }: Needs): AutomationRu
       works.delete(sessionId)
       return work ?? {}
     },
-  }
-}
-
-/** What programs do with the automations as a whole. */
-export class TarvoCoreAutomationController {
-  readonly #getService: () => CronService
-
-  /** The service is asked for at each use. */
-  constructor(getService: () => CronService) {
-    this.#getService = getService
-  }
-
-  start(): Promise<void> {
-    return this.#getService().start()
-  }
-
-  stop(): Promise<void> {
-    return this.#getService().stop()
-  }
-
-  reconcileNow(): Promise<void> {
-    return this.#getService().reconcileNow()
-  }
-
-  /** Queues the runs of the automations that wait for such an event. */
-  ingestEvent(event: AutomationEvent) {
-    const { matchedSpecs, ...ingested } = this.#getService().ingestEvent(event)
-    return { ...ingested, matchedSpecIds: matchedSpecs.map(({ specId }) => specId) }
-  }
-
-  listEvents(...options: Parameters<CronService['listEventLogs']>) {
-    return this.#getService().listEventLogs(...options)
-  }
-
-  getEvent(eventId: string) {
-    return this.#getService().getEventLog(eventId)
-  }
-
-  listSpecs(...options: Parameters<CronService['listSpecs']>) {
-    return this.#getService().listSpecs(...options)
-  }
-
-  listRuns(...options: Parameters<CronService['listRuns']>) {
-    return this.#getService().listRuns(...options)
   }
 }

@@ -1,4 +1,5 @@
-export { createAutomationHandlers, TarvoCoreAutomationController, toChatTurnResult } from './automationHost.ts'
+export { TarvoCoreAutomationController } from './automationController.ts'
+export { createAutomationHandlers, toChatTurnResult } from './automationHost.ts'
 export { listExecutionEnvironments, requireAvailableEnvironment } from './executionEnvironments.ts'
 export { isRuntimeLifecycleShutdownReason } from './shutdownReasons.ts'
 export { TarvoCore } from './tarvoCore.ts'

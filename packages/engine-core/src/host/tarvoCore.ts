@@ -27,6 +27,7 @@ import { SessionContinuityStore } from '../extensions/continuity/index.ts'
 import { FeatureFlagsService, NoOpFeatureFlagsProvider } from '../feature-flags/index.ts'
 import { resolveCoreDistinctId } from '../telemetry/index.ts'
 import { appendHookLogEntry } from '../hooks/index.ts'
+import { TarvoCoreAutomationController } from './automationController.ts'
 import { requireAvailableEnvironment } from './executionEnvironments.ts'
 import { LocalRuntimeHost } from './localRuntimeHost.ts'
 import type { PendingPrompts } from './pendingPrompts.ts'
@@ -63,6 +64,8 @@ export class TarvoCore {
   readonly featureFlags: FeatureFlagsService
   /** The rules, skills and workflows of the person and a workspace. */
   readonly settings: SettingsApi
+  /** The automations of the program, if it has some. */
+  readonly automation: TarvoCoreAutomationController
   readonly #options: TarvoCoreOptions
   readonly #host: LocalRuntimeHost
   readonly #equipment: SessionEquipment
@@ -127,6 +130,7 @@ export class TarvoCore {
       subAgents: this.#subAgents,
     })
     this.settings = new SettingsApi(this.#equipment.instructions)
+    this.automation = new TarvoCoreAutomationController(options.getAutomationService ?? refuseAutomations)
     this.#closeService = closeService
     this.pendingPrompts = this.#host.pendingPrompts
   }
@@ -351,4 +355,8 @@ export class TarvoCore {
       }
     }
   }
+}
+
+function refuseAutomations(): never {
+  throw new Error('This program has no automations.')
 }

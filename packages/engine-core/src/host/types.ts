@@ -17,6 +17,7 @@ import type {
 } from '@loomdesk/engine-shared'
 import type { PathScope } from '../access/index.ts'
 import type { AgentModelSource, ConfiguredAgentConfig } from '../agents/index.ts'
+import type { CronService } from '../automations/index.ts'
 import type { KeptState, RewindJournal } from '../checkpoints/index.ts'
 import type { ExecutorOptions } from '../executors/defaultExecutors.ts'
 import type { CompactionSettings } from '../extensions/context/index.ts'
@@ -57,6 +58,8 @@ interface SharedOptions {
   featureFlags?: FeatureFlagsService
   /** The person's own `.tarvo` folder, with rules, skills and hooks. In their home when absent. */
   homeDir?: string
+  /** The automations of the program, which need the engine themselves. Asked at each use. */
+  getAutomationService?: () => CronService
   /** Whether a hook that a project brings may run with this very content. Without it, none does. */
   isHookConfirmed?: (hook: BroughtHook) => boolean
   /** Hooks of the program itself, also behind an address. They count for sessions that get hooks. */
