@@ -11,6 +11,7 @@ import { z } from 'zod'
 import type { SessionManager } from '../sessions/index.ts'
 import { type AskModel, describeSchedule } from './describeSchedule.ts'
 import type { SchedulerControl } from './schedulerControl.ts'
+import { describeProjectAutomation } from '../../shared/projectAutomation.ts'
 
 interface Needs {
   control: SchedulerControl
@@ -147,18 +148,7 @@ async function createWholeAutomation(
     ...described,
     ...toApproval(caller),
     scheduleText,
-    workspaceRoot: projectPath,
-    owner: { scope: 'project', id: projectPath },
-    target: { type: 'model-session', id: projectPath },
-    // What was missed, or would run beside an earlier run, is left out: nothing piles up behind anybody's back.
-    policy: {
-      timezone,
-      dst: 'shift-forward',
-      misfire: 'skip',
-      catchUp: 'none',
-      overlap: 'skip',
-      concurrency: { maxConcurrent: 1, scope: 'schedule' },
-    },
+    ...describeProjectAutomation(projectPath, timezone),
     tasks: tasks.map((task, index) => ({ ...task, id: `paso-${index + 1}` })),
   })
 }

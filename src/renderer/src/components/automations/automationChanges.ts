@@ -9,6 +9,7 @@ import { i18n } from '../../i18n/index.ts'
 import { invoke, Refusal } from '../../ipc/index.ts'
 import { Store, tellFailure } from '../../store/index.ts'
 import { automationList, automationOf } from './automationStore.ts'
+import { describeProjectAutomation } from '../../../../shared/projectAutomation.ts'
 
 /** The session in which a change is confirmed. */
 type Approver = Pick<SessionSummary, 'id' | 'projectPath'> | null
@@ -41,7 +42,7 @@ export async function remove({ scheduleId, revision }: Known, approver: Approver
 
 type NewAutomation = Omit<AutomationCreateInput, 'approvalSessionId' | 'owner' | 'policy' | 'target' | 'workspaceRoot'>
 
-/** Makes one for the project of the session. A run that is missed, or still busy, is left out. */
+/** Makes one for the project of the session. */
 export async function create(automation: NewAutomation, approver: Approver): Promise<Automation> {
   const { timezone, tools = [] } = automation
   const created = await confirm(approver, undefined, (approval, { projectPath }) => {
@@ -49,17 +50,7 @@ export async function create(automation: NewAutomation, approver: Approver): Pro
     return invoke('scheduler:create', {
       ...automation,
       tools,
-      workspaceRoot: projectPath,
-      owner: { scope: 'project', id: projectPath },
-      target: { type: 'model-session', id: projectPath },
-      policy: {
-        timezone,
-        dst: 'shift-forward',
-        misfire: 'skip',
-        catchUp: 'none',
-        overlap: 'skip',
-        concurrency: { maxConcurrent: 1, scope: 'schedule' },
-      },
+      ...describeProjectAutomation(projectPath, timezone),
       ...approval,
     })
   })
