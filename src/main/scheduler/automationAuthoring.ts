@@ -54,13 +54,7 @@ export async function authorAutomationTasks(
   request: AuthoringRequest,
   { ask }: { ask: AskModel },
 ): Promise<AuthoringResult> {
-  const userPrompt = buildAutomationAuthoringMessage(request)
-  const question = { systemPrompt: AUTOMATION_AUTHORING_SYSTEM_PROMPT, userPrompt }
-  const answer = await ask(question).catch((error: unknown) => {
-    const message = 'No model answered the request to write the tasks.'
-    throw new AutomationAuthoringError('model-unavailable', `${message} ${formatError(error)}`, error)
-  })
-  return parseAutomationAuthoringAnswer(answer)
+  return parseAutomationAuthoringAnswer(await askForTasks(request, ask, 'write'))
 }
 
 /** Has a model write the tasks of an automation anew. The person corrects them before anything is stored. */
@@ -68,12 +62,7 @@ export async function reprocessTasks(
   request: Omit<AuthoringRequest, 'answers'>,
   { ask }: { ask: AskModel },
 ): Promise<AutomationTask[]> {
-  const userPrompt = buildAutomationAuthoringMessage(request)
-  const question = { systemPrompt: AUTOMATION_AUTHORING_SYSTEM_PROMPT, userPrompt }
-  const answer = await ask(question).catch((error: unknown) => {
-    const message = 'No model answered the request to rewrite the tasks.'
-    throw new AutomationAuthoringError('model-unavailable', `${message} ${formatError(error)}`, error)
-  })
+  const answer = await askForTasks(request, ask, 'rewrite')
   const start = answer.indexOf('{')
   if (start === -1) throw unreadable('The model answer contains no JSON object.')
   const text = sliceJsonObject(answer, start)
@@ -84,6 +73,14 @@ export async function reprocessTasks(
     'The model answered without any task to replace the current ones.',
     invalidTasks,
   )
+}
+
+function askForTasks(request: AuthoringRequest, ask: AskModel, work: 'write' | 'rewrite'): Promise<string> {
+  const userPrompt = buildAutomationAuthoringMessage(request)
+  return ask({ systemPrompt: AUTOMATION_AUTHORING_SYSTEM_PROMPT, userPrompt }).catch((error: unknown) => {
+    const message = `No model answered the request to ${work} the tasks.`
+    throw new AutomationAuthoringError('model-unavailable', `${message} ${formatError(error)}`, error)
+  })
 }
 
 function buildAutomationAuthoringMessage({

@@ -8,10 +8,10 @@ import {
 } from '@loomdesk/engine-shared'
 import type { Automation } from '@loomdesk/ipc/areas/scheduler'
 import { z } from 'zod'
+import { describeProjectAutomation } from '../../shared/projectAutomation.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import { type AskModel, describeSchedule } from './describeSchedule.ts'
 import type { SchedulerControl } from './schedulerControl.ts'
-import { describeProjectAutomation } from '../../shared/projectAutomation.ts'
 
 interface Needs {
   control: SchedulerControl

@@ -5,11 +5,11 @@ import type {
   ScheduleDescription,
 } from '@loomdesk/ipc/areas/scheduler'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { describeProjectAutomation } from '../../../../shared/projectAutomation.ts'
 import { i18n } from '../../i18n/index.ts'
 import { invoke, Refusal } from '../../ipc/index.ts'
 import { Store, tellFailure } from '../../store/index.ts'
 import { automationList, automationOf } from './automationStore.ts'
-import { describeProjectAutomation } from '../../../../shared/projectAutomation.ts'
 
 /** The session in which a change is confirmed. */
 type Approver = Pick<SessionSummary, 'id' | 'projectPath'> | null
@@ -71,13 +71,6 @@ export async function update(
   )
   publish(changed)
   return changed
-}
-
-/** Answers the new secret, which nobody can read again. */
-export function rotateWebhookSecret({ scheduleId, revision }: Known, approver: Approver) {
-  return confirm(approver, scheduleId, (approval) =>
-    invoke('scheduler:rotateWebhookSecret', { scheduleId, expectedRevision: revision, ...approval }),
-  )
 }
 
 /** What a time in words stands for, where the person is. */

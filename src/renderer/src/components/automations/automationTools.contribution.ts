@@ -57,7 +57,7 @@ function describeAutomation({
     ...(isText(description) ? [description] : []),
     ...(typeof enabled === 'boolean' ? [i18n.t(enabled ? 'automations.stateActive' : 'automations.statePaused')] : []),
     ...(typeof webhookEnabled === 'boolean'
-      ? [i18n.t(webhookEnabled ? 'automations.webhook.hint' : 'automationTools.noWebhook')]
+      ? [i18n.t(webhookEnabled ? 'automationTools.webhook' : 'automationTools.noWebhook')]
       : []),
     ...(isText(schedule) ? [isText(timezone) ? i18n.t('automationTools.when', { schedule, timezone }) : schedule] : []),
     ...(isText(nextRun)

@@ -7,7 +7,6 @@ import { AutomationsPage } from './AutomationsPage.tsx'
 import { AutomationsSidebar } from './AutomationsSidebar.tsx'
 import { CreationGuide } from './CreationGuide.tsx'
 import { EventLogPanel } from './EventLogPanel.tsx'
-import { WebhookCard } from './WebhookCard.tsx'
 
 const timezone = 'Europe/Madrid'
 const automation = (scheduleId: string, name: string, fields: Partial<Automation> = {}): Automation => ({
@@ -155,7 +154,6 @@ export default {
       <AppStoreProvider>
         <div className={column}>
           <AutomationDetail scheduleId="review" onBack={nothing} onCreated={nothing} />
-          <WebhookCard automation={{ ...automations[4]!, webhookEnabled: true, prompt: '' }} />
         </div>
       </AppStoreProvider>
     ),

@@ -149,16 +149,6 @@ const en = {
       statusSuppressed: 'left out',
       statusFailed: 'failed',
     },
-    webhook: {
-      title: 'Start from outside',
-      hint: 'Another program starts the automation with a secret address.',
-      rotate: 'New secret',
-      rotateHint: 'The secret before no longer works then.',
-      path: 'Address',
-      secret: 'Secret',
-      once: 'Copy it now: it is shown only this once.',
-      copy: 'Copy the secret',
-    },
   },
 }
 
@@ -314,16 +304,6 @@ const es: typeof en = {
       statusQueued: 'ha iniciado algo',
       statusSuppressed: 'omitido',
       statusFailed: 'falló',
-    },
-    webhook: {
-      title: 'Iniciar desde fuera',
-      hint: 'Otro programa inicia la automatización con una dirección secreta.',
-      rotate: 'Nuevo secreto',
-      rotateHint: 'El secreto anterior deja de funcionar.',
-      path: 'Dirección',
-      secret: 'Secreto',
-      once: 'Cópialo ahora: solo se muestra esta vez.',
-      copy: 'Copiar el secreto',
     },
   },
 }
