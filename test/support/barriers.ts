@@ -2,9 +2,17 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { AxeResults, ElementContext, RunOptions } from 'axe-core'
 import type { Page } from 'playwright-core'
+import { expect } from 'vitest'
 
 /** On the page. */
 declare const axe: { run(context: ElementContext, options: RunOptions): Promise<AxeResults> }
+/** On the page. */
+declare const document: { getAnimations(): PageAnimation[] }
+
+interface PageAnimation {
+  playState: string
+  effect: { getComputedTiming(): { endTime: number } } | null
+}
 
 const axeSource = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
 
@@ -22,6 +30,8 @@ export function findColourBarriers(page: Page, part?: Part): Promise<string[]> {
 
 async function runChecker(page: Page, part: Part | undefined, rules: RunOptions): Promise<string[]> {
   if (!(await page.evaluate(() => 'axe' in globalThis))) await page.evaluate(axeSource)
+  // What fades in has colours that nobody reads.
+  await expect.poll(() => page.evaluate(countFading)).toBe(0)
   return page.evaluate(
     async ([part, rules]) => {
       // Describing what is in order takes time as well.
@@ -32,4 +42,11 @@ async function runChecker(page: Page, part: Part | undefined, rules: RunOptions)
     },
     [part, rules] as const,
   )
+}
+
+/** On the page. What moves for ever is none of them. */
+function countFading(): number {
+  return document
+    .getAnimations()
+    .filter(({ effect, playState }) => playState === 'running' && effect?.getComputedTiming().endTime !== Infinity).length
 }
