@@ -46,7 +46,7 @@ test('when a turn ends, its reply is in every picture at its place, and what was
     }
   })
   await page.getByRole('button', { name: '1 step' }).click()
-  await page.getByText('one file').waitFor()
+  await expect.poll(() => watch(page, 'one file')).toEqual([expect.any(Number)])
 
   const places = watch(page, 'one file')
   await page.evaluate(
@@ -165,8 +165,13 @@ test('the strip above names the last question only while it lies above', async (
   const strip = page.getByRole('button', { name: 'Look.' })
   await strip.waitFor()
   const log = page.getByRole('log')
-  await log.evaluate((element) => element.scrollTo({ top: 0 }))
-  await page.getByText('Message 0.').waitFor()
+  // The first pictures hold the last rows only, above which the others arrive.
+  await expect
+    .poll(async () => {
+      await log.evaluate((element) => element.scrollTo({ top: 0 }))
+      return page.getByText('Message 0.').isVisible()
+    })
+    .toBe(true)
   await strip.waitFor({ state: 'detached' })
   await log.evaluate((element) => element.scrollTo({ top: element.scrollHeight }))
   await strip.click()
@@ -176,8 +181,9 @@ test('the strip above names the last question only while it lies above', async (
 test('who comes back to a session finds the place where they were reading', async () => {
   const page = await browser.open(talk)
   await page.getByRole('log').hover()
-  await page.mouse.wheel(0, -1200)
-  await page.getByRole('button', { name: 'Jump to the end' }).waitFor()
+  const end = page.getByRole('button', { name: 'Jump to the end' })
+  // A turn of the wheel while the list takes in its rows may be lost.
+  while (!(await end.isVisible())) await page.mouse.wheel(0, -1200)
   const findPlaces = () =>
     page
       .locator('article')

@@ -8,12 +8,15 @@ import { AppStoreProvider } from '../components/sessions/index.ts'
 import { sessionOf, snapshotOf } from '../components/sessions/sessions.fixture.ts'
 import { applyAppearance, Textarea } from '../components/ui/index.ts'
 import '../contributions/all.ts'
+import { type Workbench, WorkbenchContext } from '../contributions/index.ts'
 import type { ConversationPage } from './conversationPage.ts'
 import '../styles/index.css'
 
 let sessions = 0
 let sessionId: string
 const keys: number[] = []
+/** The lines above the composer lead elsewhere only when they are pressed. */
+const workbench = { now: () => ({ session: null }) } as Workbench
 
 const page: ConversationPage = {
   bridge,
@@ -31,9 +34,11 @@ const page: ConversationPage = {
     flushSync(() =>
       root.render(
         <AppStoreProvider>
-          <div className="flex h-dvh">
-            <ChatView sessionId={sessionId} composer={drawComposer} />
-          </div>
+          <WorkbenchContext value={workbench}>
+            <div className="flex h-dvh">
+              <ChatView sessionId={sessionId} composer={drawComposer} />
+            </div>
+          </WorkbenchContext>
         </AppStoreProvider>,
       ),
     )

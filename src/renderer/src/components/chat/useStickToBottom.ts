@@ -42,10 +42,11 @@ export function useStickToBottom({ beginsAtEnd }: { beginsAtEnd: boolean }) {
     if (!element) return
     element.scrollTop = element.scrollHeight
     const first = element.querySelector('[data-read-from-top]')
-    if (!first) return
-    const room = first.getBoundingClientRect().top - element.getBoundingClientRect().top
-    if (room < ROOM_ABOVE_PX) element.scrollTop += room - ROOM_ABOVE_PX
-    // Nobody has turned back.
+    if (first) {
+      const room = first.getBoundingClientRect().top - element.getBoundingClientRect().top
+      if (room < ROOM_ABOVE_PX) element.scrollTop += room - ROOM_ABOVE_PX
+    }
+    // Nobody has turned back here, and who does so next is seen to do it, also when the list has just become shorter.
     last.current = { top: element.scrollTop, height: element.scrollHeight, view: element.clientHeight }
   }, [])
 
