@@ -51,6 +51,8 @@ test('an upload goes on after the application was killed, and one that is cancel
 
   const page = await openAsOnWindows(first)
   await page.getByRole('textbox', { name: 'Message' }).waitFor()
+  // The browser takes some seconds for it.
+  await computer.hasSaved('browser/Default/Local Storage/leveldb/000003.log', 'loomdesk.device')
   await choose(page, log)
   await isUnderWay()
   await first.kill()

@@ -2,7 +2,6 @@ import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { AxeResults, ElementContext, RunOptions } from 'axe-core'
 import type { Page } from 'playwright-core'
-import { expect } from 'vitest'
 
 /** On the page. */
 declare const axe: { run(context: ElementContext, options: RunOptions): Promise<AxeResults> }
@@ -10,7 +9,7 @@ declare const axe: { run(context: ElementContext, options: RunOptions): Promise<
 declare const document: { getAnimations(): PageAnimation[] }
 
 interface PageAnimation {
-  playState: string
+  finish(): void
   effect: { getComputedTiming(): { endTime: number } } | null
 }
 
@@ -30,8 +29,7 @@ export function findColourBarriers(page: Page, part?: Part): Promise<string[]> {
 
 async function runChecker(page: Page, part: Part | undefined, rules: RunOptions): Promise<string[]> {
   if (!(await page.evaluate(() => 'axe' in globalThis))) await page.evaluate(axeSource)
-  // What fades in has colours that nobody reads.
-  await expect.poll(() => page.evaluate(countFading)).toBe(0)
+  await page.evaluate(endFading)
   return page.evaluate(
     async ([part, rules]) => {
       // Describing what is in order takes time as well.
@@ -44,9 +42,9 @@ async function runChecker(page: Page, part: Part | undefined, rules: RunOptions)
   )
 }
 
-/** On the page. What moves for ever is none of them. */
-function countFading(): number {
-  return document
-    .getAnimations()
-    .filter(({ effect, playState }) => playState === 'running' && effect?.getComputedTiming().endTime !== Infinity).length
+/** On the page: what fades in has colours that nobody reads. What moves for ever goes on. */
+function endFading(): void {
+  for (const animation of document.getAnimations()) {
+    if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish()
+  }
 }
