@@ -5,7 +5,7 @@ import type { ChannelAnswer, ChannelArguments, ChannelName, GATEWAY_PROTOCOL_VER
 import type { LoomDesk } from './loomDesk.ts'
 
 /** The desktop shell puts this object in the scope of this script and of no other. */
-declare const shell: Pick<LoomDesk, 'invoke' | 'onEvent' | 'onPicture' | 'platform'> & {
+declare const shell: Pick<LoomDesk, 'invoke' | 'keepStored' | 'onEvent' | 'onPicture' | 'platform'> & {
   invokeAhead(channel: string, argument?: unknown): Promise<unknown>
   readonly zoom: number
   getFilePath(file: File): Promise<string>
@@ -18,6 +18,7 @@ shell.expose('loomDesk', {
   onEvent: (listener) => shell.onEvent(listener),
   onPicture: (listener) => shell.onPicture(listener),
   getDroppedFilePath: async (file) => (await shell.getFilePath(file).catch(() => '')) || undefined,
+  keepStored: (key) => shell.keepStored(key),
   platform: shell.platform,
   protocolVersion: 3 satisfies typeof GATEWAY_PROTOCOL_VERSION,
   uiZoom: shell.zoom,

@@ -10,6 +10,8 @@ export interface LoomDesk {
   onPicture(listener: (picture: ArrayBuffer) => void): () => void
   /** Answers where a file lies that a person has dropped on the page, or nothing for one that is on no disk. */
   getDroppedFilePath(file: File): Promise<string | undefined>
+  /** Says that the local storage has changed there. The browser alone would save it late. */
+  keepStored(key: string): void
   /** "darwin", "win32" or "linux". */
   readonly platform: string
   readonly protocolVersion: number

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Page } from 'playwright-core'
@@ -30,7 +30,7 @@ async function choose(page: Page, file: string): Promise<void> {
   await devTools.detach()
 }
 
-test('an upload goes on after the application was killed, and one that is cancelled leaves nothing', async () => {
+test('a message and its upload go on after the application was killed, and one that is cancelled leaves nothing', async () => {
   const server = await startModelServer()
   onTestFinished(() => server.close())
   server.play(['I have read it.'])
@@ -50,12 +50,14 @@ test('an upload goes on after the application was killed, and one that is cancel
   }
 
   const page = await openAsOnWindows(first)
-  await page.getByRole('textbox', { name: 'Message' }).waitFor()
-  // The browser takes some seconds for it.
-  await computer.hasSaved('browser/Default/Local Storage/leveldb/000003.log', 'loomdesk.device')
+  await page.getByRole('textbox', { name: 'Message' }).fill('Read it')
+  await computer.hasSaved('browser/page-storage.json', 'Read it')
   await choose(page, log)
   await isUnderWay()
   await first.kill()
+  // On a busy machine, the browser ends without having saved it.
+  await expect.poll(() => computer.listProcesses()).toEqual([])
+  rmSync(join(computer.appDataDir, 'browser/Default/Local Storage'), { recursive: true })
   expect(listFiles('.part')).toHaveLength(1)
 
   const second = await computer.start()
@@ -63,8 +65,7 @@ test('an upload goes on after the application was killed, and one that is cancel
   const files = next.getByRole('list', { name: 'Attached files' })
   await files.getByText('40 MB').waitFor()
   expect(listFiles('.upload.json')).toHaveLength(1)
-  await next.getByRole('textbox', { name: 'Message' }).fill('Read it')
-  await next.keyboard.press('Enter')
+  await next.getByRole('textbox', { name: 'Message' }).getByText('Read it').press('Enter')
   await next.getByText('I have read it.').waitFor()
   await next.getByRole('article').getByText('server.log').waitFor()
   const [content = ''] = listFiles('.txt')

@@ -54,6 +54,7 @@ const loomDesk: LoomDesk = {
   onPicture: () => () => {},
   platform: 'linux',
   getDroppedFilePath: async () => undefined,
+  keepStored: () => {},
   protocolVersion: 3,
   uiZoom: 1,
 }

@@ -45,6 +45,7 @@ export class InterfaceBrowser {
         onPicture: () => () => {},
         platform: 'linux',
         getDroppedFilePath: async () => undefined,
+        keepStored: () => {},
         protocolVersion: 3,
         uiZoom: 1,
       }

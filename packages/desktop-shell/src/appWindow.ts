@@ -5,6 +5,7 @@ import type { BrowserProcess, PageTarget } from './browserProcess.ts'
 import type { DevToolsEvent } from './devTools.ts'
 import { frameZoomScript } from './frameZoom.ts'
 import type { PageServer } from './pageServer.ts'
+import type { PageStorage } from './pageStorage.ts'
 import { PageZoom } from './pageZoom.ts'
 import { askInWindow } from './question.ts'
 import { savedFiles, saveInBrowser } from './saveInBrowser.ts'
@@ -27,6 +28,7 @@ interface AppWindowNeeds {
   target: PageTarget
   /** Where that page leads. */
   address: string
+  storage: PageStorage
   log: ShellLog
   /** Takes saved files unasked where nobody would see the question. */
   unseenFolder: string | undefined
@@ -85,6 +87,7 @@ export class AppWindow implements ShellWindow {
     this.#address = needs.address
     this.#bridge = new Bridge({
       ...options,
+      storage: needs.storage,
       onHang: () => this.#events.emit('unresponsive'),
       findFile: (name) => this.#findFile(name),
     })

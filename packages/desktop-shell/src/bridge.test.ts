@@ -1,9 +1,13 @@
 import { once } from 'node:events'
+import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { useFolder } from '../../../test/support/folder.ts'
 import { Bridge } from './bridge.ts'
 import { PageServer } from './pageServer.ts'
+import { PageStorage } from './pageStorage.ts'
 
+const folder = useFolder(afterAll)
 const onHang = vi.fn<() => void>()
 let server: PageServer
 let bridge: Bridge
@@ -13,7 +17,8 @@ const onRequest = async (_: string, argument: unknown) => argument
 
 beforeAll(async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
-  bridge = new Bridge({ title: '', bridgeScript: '', onHang, onRequest, findFile: async (name) => name })
+  const storage = new PageStorage(join(folder, 'storage.json'))
+  bridge = new Bridge({ title: '', bridgeScript: '', storage, onHang, onRequest, findFile: async (name) => name })
   token = /"token":"([^"]+)"/.exec(bridge.script)?.[1] ?? ''
   server = await PageServer.start()
   server.show({

@@ -4,12 +4,14 @@ import type { Duplex } from 'node:stream'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { pageHost, pageOrigin } from './address.ts'
 import { connectBridge, type BridgeSettings, type PageMessage, type ShellMessage } from './bridgePage.ts'
+import type { PageStorage } from './pageStorage.ts'
 import type { WindowOptions } from './shell.ts'
 
 export interface BridgeOptions extends Pick<
   WindowOptions,
   'title' | 'bridgeScript' | 'onRequest' | 'zoom' | 'confirmClose'
 > {
+  storage: PageStorage
   /** Called while the page does not react, again and again. */
   onHang(): void
   /** Answers the path of the file that the page's global object has under this name. */
@@ -22,6 +24,8 @@ const signOfLifeEveryMs = 5000
 const filePlace = 'file of the bridge '
 const signsMissedInHang = 3
 const aheadMs = 2000
+const storedAfterMs = 100
+const revisionKey = 'loomdesk.revision'
 
 /** The page's connection with the application. Only a page that knows the token gets it, and only one at a time. */
 export class Bridge {
@@ -52,6 +56,9 @@ export class Bridge {
       aheadMs,
       zoom: this.#options.zoom ?? 1,
       holdsWindow: this.#options.confirmClose !== undefined,
+      stored: this.#options.storage.changes,
+      storedAfterMs,
+      revisionKey,
     }
     return `(${connectBridge.toString()})(${JSON.stringify(settings)}, (shell) => {\n${this.#options.bridgeScript}\n})`
   }
@@ -96,6 +103,9 @@ export class Bridge {
       switch (message[0]) {
         case 'alive':
           this.#missedSigns = 0
+          break
+        case 'stored':
+          this.#options.storage.keep(message[1], message[2])
           break
         case 'file':
           void this.#answer(socket, message[1], 'file', () => this.#options.findFile(`${filePlace}${message[1]}`))

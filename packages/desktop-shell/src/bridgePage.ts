@@ -1,3 +1,5 @@
+import type { StoredChange } from './pageStorage.ts'
+
 // This function runs in the page, as text: it may use nothing from outside itself. What a page offers that Node.js lacks is
 // declared here.
 interface PageGlobals {
@@ -14,6 +16,11 @@ interface PageGlobals {
   addEventListener(type: string, listener: (event: Event) => void): void
   getSelection(): { isCollapsed: boolean; containsNode(node: unknown, partly: boolean): boolean } | null
   reportError(error: unknown): void
+  localStorage: {
+    getItem(key: string): string | null
+    setItem(key: string, value: string): void
+    removeItem(key: string): void
+  }
 }
 
 export interface BridgeSettings {
@@ -29,10 +36,20 @@ export interface BridgeSettings {
   aheadMs: number
   /** Whether the shell wants to be asked before the window closes. */
   holdsWindow: boolean
+  /** What the page has stored last, which the browser may have lost. */
+  stored: Record<string, StoredChange>
+  /** How long changes of the storage are gathered. */
+  storedAfterMs: number
+  /** Where the local storage counts its changes. */
+  revisionKey: string
 }
 
-/** From the page: a call, the question where a file lies, or the sign that the page still works. */
-export type PageMessage = ['call', id: number, channel: string, argument?: unknown] | ['file', id: number] | ['alive']
+/** From the page: a call, the question where a file lies, what it has stored, or the sign that it still works. */
+export type PageMessage =
+  | ['call', id: number, channel: string, argument?: unknown]
+  | ['file', id: number]
+  | ['stored', entries: [key: string, value: string | null][], revision: number]
+  | ['alive']
 
 /** To the page: what became of a call, an event, or the question whether it still works. */
 export type ShellMessage =
@@ -114,18 +131,48 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
     page.document.title ||= settings.title
   })
 
+  const tell = (message: PageMessage) => {
+    const text = JSON.stringify(message)
+    if (isOpen) post(text)
+    else earlyCalls.push(text)
+  }
   const ask = (id: number, message: PageMessage) =>
     new Promise((resolve, reject) => {
-      const text = JSON.stringify(message)
       waiting.set(id, { resolve, reject })
-      if (isOpen) post(text)
-      else earlyCalls.push(text)
+      tell(message)
     })
 
   const call = (channel: string, argument?: unknown) => {
     const id = nextId++
     return ask(id, argument === undefined ? ['call', id, channel] : ['call', id, channel, argument])
   }
+
+  const { localStorage } = page
+  const readRevision = () => Number(localStorage.getItem(settings.revisionKey) ?? 0)
+  const restoreStorage = () => {
+    const saved = readRevision()
+    for (const [key, { value, revision }] of Object.entries(settings.stored)) {
+      if (revision <= saved) continue
+      if (value === null) localStorage.removeItem(key)
+      else localStorage.setItem(key, value)
+      localStorage.setItem(settings.revisionKey, String(Math.max(revision, readRevision())))
+    }
+  }
+  try {
+    restoreStorage()
+  } catch {
+    // There is no room. The page has to do without.
+  }
+  /** The keys of what the shell does not have yet. */
+  const changed = new Set<string>()
+  const tellStored = () => {
+    if (changed.size === 0) return
+    const revision = readRevision() + 1
+    localStorage.setItem(settings.revisionKey, String(revision))
+    tell(['stored', Array.from(changed, (key) => [key, localStorage.getItem(key)]), revision])
+    changed.clear()
+  }
+  page.addEventListener('pagehide', tellStored)
 
   runBridgeScript({
     platform: settings.platform,
@@ -173,6 +220,10 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
     onPicture(listener: (picture: ArrayBuffer) => void) {
       pictureListeners.add(listener)
       return () => void pictureListeners.delete(listener)
+    },
+    keepStored(key: string) {
+      if (changed.size === 0) setTimeout(tellStored, settings.storedAfterMs)
+      changed.add(key)
     },
     expose: (name: string, value: object) =>
       void Object.defineProperty(globalThis, name, { value: Object.freeze(value), enumerable: true }),

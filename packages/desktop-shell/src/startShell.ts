@@ -11,6 +11,7 @@ import { systemKeyHolder } from './keyHolders.ts'
 import type { Launch } from './launchShell.ts'
 import { loginItem } from './loginItem.ts'
 import { openExternal } from './openExternal.ts'
+import { PageStorage } from './pageStorage.ts'
 import { askInWindow, questionUrl } from './question.ts'
 import type {
   DesktopShell,
@@ -42,6 +43,7 @@ class Shell implements DesktopShell {
   readonly loginItem = loginItem
   readonly #launch: Launch
   readonly #log: ShellOptions['log']
+  readonly #storage: PageStorage
   #browser: Promise<BrowserProcess> | undefined
   #window: AppWindow | undefined
   /** Windows that are open or about to open. */
@@ -73,6 +75,7 @@ class Shell implements DesktopShell {
     })
     this.#launch = launch
     this.#log = log
+    this.#storage = new PageStorage(join(launch.browserOptions.profile, 'page-storage.json'))
     this.#browser = this.#followBrowser(launch.browser)
     // Whoever needs it learns of a failure.
     this.#browser.catch(() => {})
@@ -96,7 +99,16 @@ class Shell implements DesktopShell {
       const target = await browser.open(address)
       const { server, options: launched } = this.#launch
       const unseenFolder = launched.headless ? join(this.appDataDir, 'saved') : undefined
-      const needs = { browser, server, target, address, log: this.#log, openExternal, unseenFolder }
+      const needs = {
+        browser,
+        server,
+        target,
+        address,
+        storage: this.#storage,
+        log: this.#log,
+        openExternal,
+        unseenFolder,
+      }
       const window = await AppWindow.open(options, needs)
       this.#window = window
       window.on('closed', () => {

@@ -20,7 +20,7 @@ export function readStoredJson(key: string): unknown {
 /** Null removes the entry. Where there is no room, earlier prompts are given up for what cannot be had again. */
 export function writeStorage(key: string, value: string | null): void {
   try {
-    if (value === null) localStorage.removeItem(key)
+    if (value === null) remove(key)
     else store(key, value)
   } catch {
     // Not allowed.
@@ -37,6 +37,7 @@ function store(key: string, value: string): void {
 function tryToStore(key: string, value: string): boolean {
   try {
     localStorage.setItem(key, value)
+    window.loomDesk?.keepStored(key)
     return true
   } catch {
     return false
@@ -48,6 +49,11 @@ function dropLongestHistory(): boolean {
   const [longest] = Object.entries(localStorage)
     .filter(([key]) => key.startsWith(PROMPT_HISTORY_KEY))
     .toSorted(([, a], [, b]) => b.length - a.length)
-  if (longest) localStorage.removeItem(longest[0])
+  if (longest) remove(longest[0])
   return longest !== undefined
+}
+
+function remove(key: string): void {
+  localStorage.removeItem(key)
+  window.loomDesk?.keepStored(key)
 }

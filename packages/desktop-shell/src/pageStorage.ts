@@ -1,0 +1,53 @@
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+
+/** What the page has last done with an entry of its local storage. */
+export interface StoredChange {
+  /** Null when it was removed. */
+  value: string | null
+  /** Counts the changes. The local storage holds the number of the last one that it has. */
+  revision: number
+  at: number
+}
+
+/** By then, the browser has surely saved a change. */
+const SAVED_AFTER_MS = 60 * 60 * 1000
+
+/**
+ * The browser saves what the page stores up to a minute late, and on a busy machine it may end without having done so. This
+ * file has each change at once, and the next page gets what is missing.
+ */
+export class PageStorage {
+  readonly #file: string
+  readonly #changes: Map<string, StoredChange>
+
+  constructor(file: string) {
+    this.#file = file
+    this.#changes = new Map(Object.entries(readChanges(file)))
+    const last = Math.max(...[...this.#changes.values()].map(({ at }) => at))
+    for (const [key, { at }] of this.#changes) if (at < last - SAVED_AFTER_MS) this.#changes.delete(key)
+  }
+
+  get changes(): Record<string, StoredChange> {
+    return Object.fromEntries(this.#changes)
+  }
+
+  keep(entries: readonly (readonly [key: string, value: string | null])[], revision: number): void {
+    for (const [key, value] of entries) this.#changes.set(key, { value, revision, at: Date.now() })
+    try {
+      mkdirSync(dirname(this.#file), { recursive: true, mode: 0o700 })
+      writeFileSync(`${this.#file}.new`, JSON.stringify(this.changes), { mode: 0o600 })
+      renameSync(`${this.#file}.new`, this.#file)
+    } catch {
+      // On a full disk, the browser has it for now.
+    }
+  }
+}
+
+function readChanges(file: string): Record<string, StoredChange> {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as Record<string, StoredChange>
+  } catch {
+    return {}
+  }
+}
