@@ -28,9 +28,11 @@ test.skipIf(process.platform === 'win32')(
     const [first, second] = await workInTwoSessions(computer, server.url)
 
     const fates: Record<string, string> = {}
-    // One profile stands for those that come with the application. Only some machines need a "distinct-id".
+    // One profile stands for those that come with the application. Only some machines need a "distinct-id". Copies of what the
+    // account service has are read when there is time for it.
     const files = listFiles(computer.dataDir).filter(
-      (file) => !file.includes(second) && !/^logs|^crash-dumps|distinct-id$|^agents.(?!review)/.test(file),
+      (file) =>
+        !file.includes(second) && !/^logs|^crash-dumps|^project-lists|distinct-id$|^agents.(?!review)/.test(file),
     )
     const damageInTurn = async (victim: Computer) => {
       for (let file = files.pop(); file !== undefined; file = files.pop()) {
@@ -66,8 +68,6 @@ test.skipIf(process.platform === 'win32')(
       // Each line stands for itself.
       'permission-audit.jsonl': 'in place',
       'plans/first.json': `${whole}, without the plan of the first`,
-      // A copy of what the account service has, which replaces it.
-      'project-lists/25bf8e1a2393f1108d37029b3df55932.json': 'in place',
       'secrets.json': whole,
       'session-surfaces/contract.json': whole,
       'session-surfaces/session-first.json': whole,
