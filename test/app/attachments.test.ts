@@ -76,5 +76,5 @@ test('a message and its upload go on after the application was killed, and one t
   await next.getByRole('button', { name: 'Stop attaching server.log' }).click()
   await expect.poll(() => files.count()).toBe(0)
   await expect.poll(() => listFiles('.part')).toEqual([])
-  expect(listFiles('.txt')).toEqual([content])
+  await expect.poll(() => listFiles('.txt')).toEqual([content])
 })

@@ -38,7 +38,8 @@ test('a person gets a model for their own server, works with it, and an agent ge
   await page.getByRole('textbox', { name: 'Address' }).fill(ollama.url)
   await page.keyboard.press('Enter')
   await press(/^Manage local models/)
-  await page.getByRole('searchbox').fill('qwen3:4b')
+  // The settings, which stay until the models have been fetched, have such a field, too.
+  await page.getByPlaceholder('Name of a model').fill('qwen3:4b')
   await page.getByText(/^Found at .* 2\.5 GB$/).waitFor()
   await page.keyboard.press('Enter')
   await page.getByRole('tab', { name: 'Installed 1' }).waitFor()

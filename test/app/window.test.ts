@@ -112,7 +112,11 @@ test.skipIf(process.platform === 'win32')(
   async () => {
     const computer = new Computer()
     const first = await computer.start()
-    await first.page!.evaluate(() => localStorage.setItem('draft', 'Half a sen'))
+    await first.page!.evaluate(() => {
+      localStorage.setItem('draft', 'Half a sen')
+      window.loomDesk!.keepStored('draft')
+    })
+    await computer.hasSaved('browser/page-storage.json', 'Half a sen')
     first.signalBrowser('SIGSTOP')
     first.process.kill('SIGKILL')
     await first.ended()

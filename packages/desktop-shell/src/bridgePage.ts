@@ -38,7 +38,7 @@ export interface BridgeSettings {
   holdsWindow: boolean
   /** What the page has stored last, which the browser may have lost. */
   stored: Record<string, StoredChange>
-  /** How long changes of the storage are gathered. */
+  /** The first change of the storage is told at once. How long those are gathered that follow. */
   storedAfterMs: number
   /** Where the local storage counts its changes. */
   revisionKey: string
@@ -163,6 +163,7 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
   } catch {
     // There is no room. The page has to do without.
   }
+  let isGathering = false
   /** The keys of what the shell does not have yet. */
   const changed = new Set<string>()
   const tellStored = () => {
@@ -222,8 +223,14 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
       return () => void pictureListeners.delete(listener)
     },
     keepStored(key: string) {
-      if (changed.size === 0) setTimeout(tellStored, settings.storedAfterMs)
       changed.add(key)
+      if (isGathering) return
+      isGathering = true
+      tellStored()
+      setTimeout(() => {
+        isGathering = false
+        tellStored()
+      }, settings.storedAfterMs)
     },
     expose: (name: string, value: object) =>
       void Object.defineProperty(globalThis, name, { value: Object.freeze(value), enumerable: true }),
