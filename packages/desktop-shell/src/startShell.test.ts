@@ -221,8 +221,10 @@ test('a call that was made ahead serves the page once, and not after an event', 
 
   await page.evaluate(() => loomDesk.invokeAhead('list'))
   window.send('The list has changed.')
+  // The event has come when this is answered.
+  await page.evaluate(() => loomDesk.invoke('echo'))
   await page.evaluate(() => loomDesk.invoke('list'))
-  expect(requests).toHaveLength(2)
+  expect(requests.map(([channel]) => channel)).toEqual(['list', 'echo', 'list'])
 })
 
 test('a reloaded page has its bridge before its first script, and the old one is gone', async () => {
