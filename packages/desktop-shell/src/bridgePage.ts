@@ -169,7 +169,11 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
   const tellStored = () => {
     if (changed.size === 0) return
     const revision = readRevision() + 1
-    localStorage.setItem(settings.revisionKey, String(revision))
+    try {
+      localStorage.setItem(settings.revisionKey, String(revision))
+    } catch {
+      // There is no room. The next page then gets these changes once more.
+    }
     tell(['stored', Array.from(changed, (key) => [key, localStorage.getItem(key)]), revision])
     changed.clear()
   }

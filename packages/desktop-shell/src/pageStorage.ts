@@ -1,5 +1,6 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { replaceText } from './replaceText.ts'
 
 /** What the page has last done with an entry of its local storage. */
 export interface StoredChange {
@@ -36,8 +37,7 @@ export class PageStorage {
     for (const [key, value] of entries) this.#changes.set(key, { value, revision, at: Date.now() })
     try {
       mkdirSync(dirname(this.#file), { recursive: true, mode: 0o700 })
-      writeFileSync(`${this.#file}.new`, JSON.stringify(this.changes), { mode: 0o600 })
-      renameSync(`${this.#file}.new`, this.#file)
+      replaceText(this.#file, JSON.stringify(this.changes), 0o600)
     } catch {
       // On a full disk, the browser has it for now.
     }

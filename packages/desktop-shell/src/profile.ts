@@ -1,8 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { pageHost } from './address.ts'
+import { replaceText } from './replaceText.ts'
 import type { Rectangle } from './shell.ts'
 
 // The name under which the browser looks for the place of the application's window. It saves that place as well, but in
@@ -43,8 +44,7 @@ function catchUp(file: string): void {
   const preferences = readFileSync(file, 'utf8')
   const changed = ['download', 'download_bubble'].reduce(addFirstPreferences, preferences)
   if (changed === preferences) return
-  writeFileSync(`${file}.new`, changed)
-  renameSync(`${file}.new`, file)
+  replaceText(file, changed)
 }
 
 function addFirstPreferences(preferences: string, name: string): string {
@@ -101,8 +101,7 @@ export function writePlacement(folder: string, placement: Placement): void {
   if (start < 0) return
   const end = preferences.indexOf('}', start) + 1
   const place = `"${placementName}":${JSON.stringify(toBrowser(placement))}`
-  writeFileSync(`${file}.new`, preferences.slice(0, start) + place + preferences.slice(end))
-  renameSync(`${file}.new`, file)
+  replaceText(file, preferences.slice(0, start) + place + preferences.slice(end))
 }
 
 function toBrowser({ normal: { x, y, width, height }, maximized }: Placement) {

@@ -66,6 +66,7 @@ export {
   deleteCronRunReport,
   describeTriggerEvent,
   fromWallClock,
+  getLocalTimezone,
   getNextCronTime,
   MaintenanceServiceRegistry,
   readCronRunReport,

@@ -3,12 +3,11 @@ import { constants, type Stats } from 'node:fs'
 import { lstat, open, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { formatError } from '@loomdesk/engine-shared'
+import { formatError, parseJson } from '@loomdesk/engine-shared'
 import { getProcessStartIdentity, hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import { getCliEnvironment, resolveCliPath } from '../platform/index.ts'
 import { claudeHome, isClaudeSessionId } from './claudeTranscripts.ts'
-import { parseJson } from './conversation.ts'
 
 const MAX_METADATA_BYTES = 65_536
 const MAX_SESSION_RECORDS = 1_000

@@ -2,14 +2,13 @@ import { open, readdir } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { isRecord } from '@loomdesk/engine-shared'
+import { isRecord, parseJson } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import {
   type ExternalConversation,
   type ExternalMessage,
   type ImportSource,
   matchesQuery,
-  parseJson,
   titleFrom,
 } from './conversation.ts'
 

@@ -1,8 +1,7 @@
 import { execFile } from 'node:child_process'
 import type { HookCallback } from '@anthropic-ai/claude-agent-sdk'
-import { isRecord } from '@loomdesk/engine-shared'
+import { isRecord, parseJson } from '@loomdesk/engine-shared'
 import { getCliEnvironment, resolveCliPath } from '../platform/index.ts'
-import { parseJson } from './conversation.ts'
 import type { JudgeOutsideCall } from './outsideToolCalls.ts'
 
 export interface OutsideTurn {

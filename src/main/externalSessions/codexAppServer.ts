@@ -1,10 +1,9 @@
 import { once } from 'node:events'
 import { createInterface } from 'node:readline'
 import { endProcessTree } from '@loomdesk/engine-core'
-import { isRecord } from '@loomdesk/engine-shared'
+import { isRecord, parseJson } from '@loomdesk/engine-shared'
 import spawn from 'cross-spawn'
 import { getCliEnvironment, resolveCliPath } from '../platform/index.ts'
-import { parseJson } from './conversation.ts'
 
 type Fields = Record<string, unknown>
 

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { open, readdir, readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
-import { isRecord } from '@loomdesk/engine-shared'
+import { isRecord, parseJson } from '@loomdesk/engine-shared'
 import { loadSqliteDb, type SqliteDb } from '@loomdesk/engine-shared/db'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import {
@@ -10,7 +10,6 @@ import {
   type ExternalMessage,
   type ImportSource,
   matchesQuery,
-  parseJson,
   titleFrom,
 } from './conversation.ts'
 

@@ -37,12 +37,3 @@ export function matchesQuery(query: string | undefined, texts: readonly string[]
   const wanted = query?.toLowerCase() ?? ''
   return texts.some((text) => text.toLowerCase().includes(wanted))
 }
-
-/** Nothing for a line or field that is damaged, or only half written. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}

@@ -1,10 +1,9 @@
 import { basename, extname, resolve } from 'node:path'
 import { findFileTargets, type PathScope, resolveRealPath } from '@loomdesk/engine-core'
-import { type AgentToolContext, isRecord } from '@loomdesk/engine-shared'
+import { type AgentToolContext, isRecord, parseJson } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { requireAccess } from '../documents/index.ts'
 import { openJudgedFile } from '../files/index.ts'
-import { parseJson } from './conversation.ts'
 
 const MAX_BYTES = 50_000_000
 

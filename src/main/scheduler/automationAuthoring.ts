@@ -1,8 +1,8 @@
 import { formatError, isRecord, WORKFLOW_STEP_KINDS } from '@loomdesk/engine-shared'
-import { localizedText } from '@loomdesk/ipc'
 import { AutomationTask } from '@loomdesk/ipc/areas/scheduler'
 import { type AskModel, LANGUAGE_NAMES } from './describeSchedule.ts'
 import { sliceJsonObject } from './modelAnswer.ts'
+import { ModelFailure } from './modelFailure.ts'
 
 interface AuthoringRequest {
   /** What the person wants, in their words. */
@@ -24,14 +24,8 @@ type AuthoringResult =
 
 type Fault = 'unreadable-response' | 'invalid-tasks' | 'model-unavailable'
 
-class AutomationAuthoringError extends Error {
+class AutomationAuthoringError extends ModelFailure<Fault> {
   override readonly name = 'AutomationAuthoringError'
-  readonly code: Fault
-
-  constructor(code: Fault, detail: string, cause?: unknown) {
-    super(localizedText(detail, `automationFailures.${code}`, { detail }), { cause })
-    this.code = code
-  }
 }
 
 const kinds = WORKFLOW_STEP_KINDS.map((kind) => `"${kind}"`).join(', ')

@@ -1,8 +1,8 @@
 import { fromWallClock, getNextCronTime, validateCronPattern, validateTimezone } from '@loomdesk/engine-core'
 import { formatError } from '@loomdesk/engine-shared'
-import { localizedText } from '@loomdesk/ipc'
 import type { ScheduleDescription } from '@loomdesk/ipc/areas/scheduler'
 import { findJsonObject } from './modelAnswer.ts'
+import { ModelFailure } from './modelFailure.ts'
 
 export type AskModel = (question: { systemPrompt: string; userPrompt: string }) => Promise<string>
 
@@ -21,14 +21,8 @@ type Fault =
   | 'missing-label'
   | 'invalid-end-date'
 
-class DescribeScheduleError extends Error {
+class DescribeScheduleError extends ModelFailure<Fault> {
   override readonly name = 'DescribeScheduleError'
-  readonly code: Fault
-
-  constructor(code: Fault, detail: string, cause?: unknown) {
-    super(localizedText(detail, `automationFailures.${code}`, { detail }), { cause })
-    this.code = code
-  }
 }
 
 export const LANGUAGE_NAMES = { en: 'English', es: 'Spanish (castellano)' }

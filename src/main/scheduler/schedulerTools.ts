@@ -1,4 +1,4 @@
-import type { SessionToolFamily } from '@loomdesk/engine-core'
+import { getLocalTimezone, type SessionToolFamily } from '@loomdesk/engine-core'
 import {
   type AgentToolContext,
   createTool,
@@ -135,7 +135,7 @@ export function createSchedulerTools(needs: Needs): SessionToolFamily {
 /** Has a model say what the time in words means, and then the person what they think of it all. */
 async function createWholeAutomation(
   { control, sessions, askFor, getLocale, now }: Needs,
-  { scheduleText, tasks, timezone = getTimezone(), ...input }: z.output<typeof WholeAutomation>,
+  { scheduleText, tasks, timezone = getLocalTimezone(), ...input }: z.output<typeof WholeAutomation>,
   caller: Caller,
 ): Promise<Automation> {
   const { sessionId, signal } = caller
@@ -155,10 +155,6 @@ async function createWholeAutomation(
 
 function toApproval({ sessionId, signal }: Caller) {
   return { approvalSessionId: sessionId, signal }
-}
-
-function getTimezone(): string {
-  return new Intl.DateTimeFormat().resolvedOptions().timeZone
 }
 
 /** What an agent tells people of an automation. */

@@ -66,12 +66,13 @@ export class CronEventStore extends CronRunStore {
   }
 
   getEventLog(eventId: string): CronEventLogRecord | undefined {
-    return this.#select('WHERE event_id = ?', eventId)[0]
+    return this.select(EVENT_TABLE, 'WHERE event_id = ?', eventId)[0]
   }
 
   /** The newest first. */
   listEventLogs({ eventType, source, processingStatus, limit = 200 }: EventFilter = {}): CronEventLogRecord[] {
-    return this.#select(
+    return this.select(
+      EVENT_TABLE,
       `WHERE (?1 IS NULL OR event_type = ?1) AND (?2 IS NULL OR source = ?2) AND (?3 IS NULL OR processing_status = ?3)
         ORDER BY received_at DESC, created_at DESC, rowid DESC LIMIT ?4`,
       eventType ?? null,
@@ -183,12 +184,5 @@ export class CronEventStore extends CronRunStore {
         return [String(row['external_id']), ...readCauses(attributes), ...causedBy]
       })
     return [...new Set(ids)]
-  }
-
-  #select(condition: string, ...values: (string | number | null)[]): CronEventLogRecord[] {
-    return this.db
-      .prepare(`SELECT * FROM cron_event_log ${condition}`)
-      .all(...values)
-      .map((row) => fromRow(EVENT_TABLE, row))
   }
 }

@@ -100,13 +100,14 @@ export class CronRunStore extends CronSpecStore {
   }
 
   getRun(runId: string): CronRunRecord | undefined {
-    return this.#select('WHERE run_id = ?', runId)[0]
+    return this.select(RUN_TABLE, 'WHERE run_id = ?', runId)[0]
   }
 
   /** The newest first. */
   listRuns({ specId, status, limit = 200 }: { specId?: string; status?: StatusFilter; limit?: number } = {}) {
     const conditions = [specId === undefined ? [] : ['spec_id = ?'], hasStatus(status)].flat()
-    return this.#select(
+    return this.select(
+      RUN_TABLE,
       `${conditions.length > 0 ? `WHERE ${conditions.join(' AND ')}` : ''} ORDER BY created_at DESC, rowid DESC LIMIT ?`,
       ...(specId === undefined ? [] : [specId]),
       ...toList(status),
@@ -122,7 +123,8 @@ export class CronRunStore extends CronSpecStore {
     }
     const { status, limit = 200 } = options
     const conditions = [`spec_id IN (SELECT spec_id FROM cron_specs WHERE ${IS_SCHEDULE})`, ...hasStatus(status)]
-    return this.#select(
+    return this.select(
+      RUN_TABLE,
       `WHERE ${conditions.join(' AND ')} ORDER BY created_at DESC, rowid DESC LIMIT ?`,
       ...toList(status),
       toLimit(limit),
@@ -158,7 +160,8 @@ export class CronRunStore extends CronSpecStore {
    */
   peekDueRuns(options: { nowIso: string; limit?: number; exceptSpecIds?: readonly string[] }): CronRunRecord[] {
     const { nowIso, limit = 25, exceptSpecIds = [] } = options
-    return this.#select(
+    return this.select(
+      RUN_TABLE,
       `WHERE status = 'queued' AND (scheduled_for IS NULL OR scheduled_for <= ?1)
         AND (retry_at IS NULL OR retry_at <= ?1) AND spec_id NOT IN (SELECT value FROM json_each(?2))
         ORDER BY ${DUE_TIME}, rowid LIMIT ?3`,
@@ -285,7 +288,8 @@ export class CronRunStore extends CronSpecStore {
   /** Answers what it has deleted, the oldest first. */
   cleanupTerminalRuns({ beforeIso, limit = 500 }: { beforeIso: string; limit?: number }): CronRunRecord[] {
     return this.transact(() => {
-      const runs = this.#select(
+      const runs = this.select(
+        RUN_TABLE,
         `WHERE ${IS_TERMINAL} AND completed_at < ? ORDER BY completed_at, rowid LIMIT ?`,
         beforeIso,
         toLimit(limit),
@@ -323,13 +327,6 @@ export class CronRunStore extends CronSpecStore {
 
   #change(sql: string, ...values: (string | number | null)[]): boolean {
     return this.db.prepare(sql).run(...values).changes === 1
-  }
-
-  #select(condition: string, ...values: (string | number)[]): CronRunRecord[] {
-    return this.db
-      .prepare(`SELECT * FROM cron_runs ${condition}`)
-      .all(...values)
-      .map((row) => fromRow(RUN_TABLE, row))
   }
 }
 

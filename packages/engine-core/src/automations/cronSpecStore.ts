@@ -75,7 +75,8 @@ export class CronSpecStore {
   /** The newest first. */
   listSpecs(filter: SpecFilter = {}): CronSpecRecord[] {
     const { triggerKind, enabled, parseStatus, includeRemoved = false, limit = 500 } = filter
-    return this.#select(
+    return this.select(
+      SPEC_TABLE,
       `WHERE (?1 IS NULL OR trigger_kind = ?1) AND (?2 IS NULL OR enabled = ?2)
         AND (?3 IS NULL OR parse_status = ?3) AND (removed = 0 OR ?4)
         ORDER BY created_at DESC, rowid DESC LIMIT ?5`,
@@ -84,16 +85,20 @@ export class CronSpecStore {
   }
 
   getSpec(specId: string): CronSpecRecord | undefined {
-    return this.#select('WHERE spec_id = ?', specId)[0]
+    return this.select(SPEC_TABLE, 'WHERE spec_id = ?', specId)[0]
   }
 
   /** Also one that was removed, where there is no other. */
   getSpecByExternalId(externalId: string): CronSpecRecord | undefined {
-    return this.#select('WHERE external_id = ? ORDER BY removed, created_at, rowid LIMIT 1', externalId)[0]
+    return this.select(SPEC_TABLE, 'WHERE external_id = ? ORDER BY removed, created_at, rowid LIMIT 1', externalId)[0]
   }
 
   getSchedule(scheduleId: string): CronSpecRecord | undefined {
-    return this.#select(`WHERE external_id = ? AND ${IS_SCHEDULE} ORDER BY created_at, rowid LIMIT 1`, scheduleId)[0]
+    return this.select(
+      SPEC_TABLE,
+      `WHERE external_id = ? AND ${IS_SCHEDULE} ORDER BY created_at, rowid LIMIT 1`,
+      scheduleId,
+    )[0]
   }
 
   /** Those that have all of the tags, the newest first. */
@@ -103,7 +108,8 @@ export class CronSpecStore {
     limit = 200,
   }: { enabled?: boolean; tags?: readonly string[]; limit?: number } = {}) {
     const wanted = tags.map((tag) => JSON.stringify(tag.trim()))
-    return this.#select(
+    return this.select(
+      SPEC_TABLE,
       `WHERE ${IS_SCHEDULE} AND (?1 IS NULL OR enabled = ?1) ${wanted.map(() => 'AND instr(tags_json, ?) > 0').join(' ')}
         ORDER BY created_at DESC, rowid DESC LIMIT ?`,
       toColumnValue(enabled),
@@ -114,7 +120,8 @@ export class CronSpecStore {
 
   /** Those that wait for such an event, the oldest first. */
   listEventSpecsForType(eventType: string): CronSpecRecord[] {
-    return this.#select(
+    return this.select(
+      SPEC_TABLE,
       `WHERE trigger_kind = 'event' AND event_type = ? AND ${CAN_RUN}
         ORDER BY created_at, rowid`,
       eventType,
@@ -123,7 +130,8 @@ export class CronSpecStore {
 
   /** Those whose time has come, the longest due first. */
   listDueSpecs(nowIso: string): CronSpecRecord[] {
-    return this.#select(
+    return this.select(
+      SPEC_TABLE,
       `WHERE trigger_kind = 'schedule' AND ${CAN_RUN} AND next_run_at <= ? ORDER BY next_run_at, rowid`,
       nowIso,
     )
@@ -131,7 +139,7 @@ export class CronSpecStore {
 
   /** All that ever came from a file, those included that are removed. */
   listFileSpecs(): CronSpecRecord[] {
-    return this.#select("WHERE external_id GLOB 'file_*'")
+    return this.select(SPEC_TABLE, "WHERE external_id GLOB 'file_*'")
   }
 
   /** Writes an automation anew, or over the one with the same public id, which comes back if it was removed. */
@@ -248,11 +256,11 @@ export class CronSpecStore {
     return record
   }
 
-  #select(condition: string, ...values: SqlValue[]): CronSpecRecord[] {
+  protected select<Item>(table: CronTable<Item>, condition: string, ...values: SqlValue[]): Item[] {
     return this.db
-      .prepare(`SELECT * FROM cron_specs ${condition}`)
+      .prepare(`SELECT * FROM ${table.name} ${condition}`)
       .all(...values)
-      .map((row) => fromRow(SPEC_TABLE, row))
+      .map((row) => fromRow(table, row))
   }
 }
 

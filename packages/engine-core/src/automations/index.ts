@@ -32,7 +32,7 @@ export type {
 } from './cronRecords.ts'
 export { validateCronPattern } from './cronPattern.ts'
 export type { CronClaim, NewCronRun } from './cronRunStore.ts'
-export { fromWallClock, getNextCronTime, validateTimezone } from './cronSchedule.ts'
+export { fromWallClock, getLocalTimezone, getNextCronTime, validateTimezone } from './cronSchedule.ts'
 export { CronService } from './cronService.ts'
 export { CronWatcher } from './cronWatcher.ts'
 export {

@@ -1,7 +1,7 @@
-import type { ScheduleOwner } from '@loomdesk/engine-shared'
+import { isFilled, type ScheduleOwner } from '@loomdesk/engine-shared'
 import type { ArtifactRetention } from '../artifacts/index.ts'
 import type { CronRunRecord } from './cronRecords.ts'
-import { isFilled, SchedulerTargetError } from './schedulerTarget.ts'
+import { SchedulerTargetError } from './schedulerTarget.ts'
 
 interface MaintenanceContext {
   owner?: ScheduleOwner | undefined

@@ -44,7 +44,3 @@ export class SchedulerTargetError extends Error {
 export function isHeadless({ headless, appState }: SchedulerTargetContext): boolean {
   return headless === true || appState === 'closed'
 }
-
-export function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== ''
-}

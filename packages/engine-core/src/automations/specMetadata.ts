@@ -1,4 +1,5 @@
 import {
+  isFilled,
   isRecord,
   type JsonObject,
   type ScheduleOwner,
@@ -27,13 +28,13 @@ export function readWorkflowTarget(metadata: JsonObject | undefined): WorkflowLi
   const workflow = metadata?.['workflow']
   if (!isRecord(workflow)) return undefined
   const { workflowId, version } = workflow
-  if (!isText(workflowId) || !isCount(version, 1)) return undefined
+  if (!isFilled(workflowId) || !isCount(version, 1)) return undefined
   return { workflowId, version }
 }
 
 export function readScheduleOwner(metadata: JsonObject | undefined): ScheduleOwner | undefined {
   const owner = readSchedulerPart(metadata, 'owner')
-  if (!isRecord(owner) || !isText(owner.scope) || !isText(owner.id)) return undefined
+  if (!isRecord(owner) || !isFilled(owner.scope) || !isFilled(owner.id)) return undefined
   return { scope: owner.scope.trim(), id: owner.id.trim() }
 }
 
@@ -47,8 +48,9 @@ export function readScheduleTarget(metadata: JsonObject | undefined): ScheduleTa
     const known = Object.keys(SCHEDULER_TARGET_TYPES).join(', ')
     throw new Error(`unknown scheduler target type ${JSON.stringify(type)}; known types: ${known}`)
   }
-  if (!isText(id)) throw new Error('scheduler target requires a non-empty id')
-  if (variant !== undefined && !isText(variant)) throw new Error('scheduler target variant must be a non-empty string')
+  if (!isFilled(id)) throw new Error('scheduler target requires a non-empty id')
+  if (variant !== undefined && !isFilled(variant))
+    throw new Error('scheduler target variant must be a non-empty string')
   return {
     type: type as ScheduleTargetType,
     id: id.trim(),
@@ -64,7 +66,7 @@ export function readSchedulePermissions(metadata: JsonObject | undefined): Sched
   const { revision, capabilities, policyHash } = permissions
   if (!isCount(revision, 0)) throw new Error('scheduler permissions require an integer revision')
   if (!isTextList(capabilities)) throw new Error('scheduler permissions require a list of capability names')
-  if (!isText(policyHash)) throw new Error('scheduler permissions require a non-empty policyHash')
+  if (!isFilled(policyHash)) throw new Error('scheduler permissions require a non-empty policyHash')
   return { revision, capabilities, policyHash: policyHash.trim() }
 }
 
@@ -85,10 +87,6 @@ function readSchedulerPart(metadata: JsonObject | undefined, part: string): unkn
 
 export function readPath(value: unknown, path: readonly string[]): unknown {
   return path.reduce((parent, key) => (isRecord(parent) && Object.hasOwn(parent, key) ? parent[key] : undefined), value)
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value.trim() !== ''
 }
 
 function isTextList(value: unknown): value is string[] {

@@ -1,7 +1,7 @@
-import { isRecord, type ScheduleOwner } from '@loomdesk/engine-shared'
+import { isFilled, isRecord, type ScheduleOwner } from '@loomdesk/engine-shared'
 import type { BackgroundJobRecord, BackgroundJobService } from '../jobs/index.ts'
 import type { MaintenanceServiceRegistry } from './maintenanceServices.ts'
-import { isFilled, isHeadless, SchedulerTargetError, type SchedulerTargetAdapter } from './schedulerTarget.ts'
+import { isHeadless, SchedulerTargetError, type SchedulerTargetAdapter } from './schedulerTarget.ts'
 
 interface Notice {
   title: string

@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '@loomdesk/engine-shared'
+import { isFilled, isRecord, parseJson } from '@loomdesk/engine-shared'
 import type { GatewayRequest, ProviderCallContext, StickySessionSetting } from '../request/index.ts'
 
 type FetchInput = Parameters<typeof fetch>[0]
@@ -87,8 +87,4 @@ function parseObject(text: string): Record<string, unknown> | undefined {
   if (!text.trimStart().startsWith('{')) return undefined
   const value = parseJson(text)
   return isRecord(value) ? value : undefined
-}
-
-function isFilled(value: unknown): boolean {
-  return typeof value === 'string' && value.trim() !== ''
 }

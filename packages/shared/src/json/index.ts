@@ -1,6 +1,7 @@
 export { addMissingBrackets } from './addMissingBrackets.ts'
 export { normalizeJsonLikeStringsForSchema } from './coerceForSchema.ts'
 export { deepFreeze } from './deepFreeze.ts'
+export { isFilled } from './isFilled.ts'
 export { isRecord } from './isRecord.ts'
 export type { JsonObject } from './jsonObject.ts'
 export { parseJson } from './parseJson.ts'
