@@ -1,7 +1,7 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { expect, test } from 'vitest'
-import { floorOf, pageFolderOf, refuseImport } from './layers.ts'
+import { findRoom, refuseImport } from './layers.ts'
 import { projectRoot } from './process.ts'
 
 test.each([
@@ -74,14 +74,26 @@ test.each([
   expect(refuseImport(file, specifier, true)).toBeUndefined()
 })
 
-test('folders on one floor of the page do not need each other in a circle', () => {
+test.each([
+  ['sessions/sessionManager.ts', 'providers', undefined],
+  ['plans/openPlans.ts', 'git', undefined],
+  ['providers/openProviders.ts', 'sessions', 'providers lies below sessions.'],
+  ['ipc/dispatch.ts', 'permissions', 'ipc lies below permissions.'],
+])('in the main process, where not even types come down, %s imports %s', (file, folder, refusal) => {
+  expect(refuseImport(`src/main/${file}`, `../${folder}/index.ts`, true)).toBe(refusal)
+})
+
+test.each([
+  ['page', 'src/renderer/src/**/*.{ts,tsx}'],
+  ['main process', 'src/main/**/*.ts'],
+])('folders on one floor of the %s do not need each other in a circle', (_, files) => {
   const needs = new Map<string, Set<string>>()
-  for (const file of globSync('src/renderer/src/**/*.{ts,tsx}', { cwd: projectRoot })) {
-    const from = pageFolderOf(file)!
-    for (const [, stated, lazy] of readFileSync(join(projectRoot, file), 'utf8').matchAll(valueImports)) {
-      const to = pageFolderOf(posix.join(posix.dirname(file), (stated ?? lazy)!))
-      if (!to || to === from || floorOf(to) !== floorOf(from)) continue
-      needs.set(from, (needs.get(from) ?? new Set()).add(to))
+  for (const file of globSync(files, { cwd: projectRoot, exclude: ['**/*.{test,fixture}.ts'] })) {
+    const from = findRoom(file)!
+    for (const [, type, stated, lazy] of readFileSync(join(projectRoot, file), 'utf8').matchAll(imports)) {
+      const to = findRoom(posix.join(posix.dirname(file), (stated ?? lazy)!))
+      if (to?.house !== from.house || to.folder === from.folder || to.floor !== from.floor) continue
+      if (!type || !from.house.sharesTypes) needs.set(from.folder, (needs.get(from.folder) ?? new Set()).add(to.folder))
     }
   }
   const reach = (folder: string, found = new Set<string>()): Set<string> => {
@@ -92,4 +104,4 @@ test('folders on one floor of the page do not need each other in a circle', () =
   expect(needs.size).toBeGreaterThan(10)
 })
 
-const valueImports = /^(?:import|export) (?!type )(?:[^'"]*? from )?'(\.[^']+)'|\bimport\('(\.[^']+)'\)/gm
+const imports = /^(?:import|export) (type )?(?:[^'"]*? from )?'(\.[^']+)'|\bimport\('(\.[^']+)'\)/gm

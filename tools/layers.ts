@@ -26,17 +26,44 @@ const layers: Record<string, readonly string[]> = {
   'src/main': ['packages', 'src/shared', 'src/main'],
 }
 
-/**
- * The floors of the page, from the lowest. A folder uses those below it and its neighbours, these in one direction only. One
- * that is not named here is a subject.
- */
-const pageFloors: readonly (readonly string[])[] = [
-  ['i18n', 'ipc', 'store', 'ui'],
-  ['account', 'attachments', 'contributions', 'folders', 'providers'],
-  ['sessions'],
-  ['subjects'],
-  ['chat', 'composer', 'workspace'],
-  ['gallery', 'start'],
+/** The folders of the page, or of the main process, and what each may use of the others. */
+interface House {
+  /** The folder that a file belongs to. The files that start everything belong to "start". */
+  folder: RegExp
+  /**
+   * From the lowest. A folder uses those below it and its neighbours, these in one direction only. One that is not named here
+   * is a subject.
+   */
+  floors: readonly (readonly string[])[]
+  /** Whether types may come from anywhere. */
+  sharesTypes: boolean
+}
+
+const houses: readonly House[] = [
+  {
+    folder: /^src\/renderer\/src\/(?:components\/)?(?:([^/]+)\/)?/,
+    floors: [
+      ['i18n', 'ipc', 'store', 'ui'],
+      ['account', 'attachments', 'contributions', 'folders', 'providers'],
+      ['sessions'],
+      ['subjects'],
+      ['chat', 'composer', 'workspace'],
+      ['gallery', 'start'],
+    ],
+    sharesTypes: true,
+  },
+  {
+    folder: /^src\/main\/(?:([^/]+)\/)?/,
+    floors: [
+      ['dataDir', 'ipc', 'platform', 'secrets', 'service', 'watch'],
+      ['approvals', 'attachments', 'confirmations', 'files', 'folders', 'permissions', 'providers', 'system'],
+      ['profiles', 'sessions'],
+      ['world'],
+      ['subjects'],
+      ['start'],
+    ],
+    sharesTypes: false,
+  },
 ]
 
 /** From where a layer may import types besides, but nothing that runs. */
@@ -67,10 +94,10 @@ export function refuseImport(file: string, specifier: string, isOfTypes = false)
   // Files at the project's root, such as package.json, belong to no layer.
   if (!from || !target?.includes('/')) return undefined
   const own = from === 'src/main' ? areaOf(file) : from
-  if (own && isInside(target, own)) return isOfTypes ? undefined : refuseFloor(file, target)
+  if (own && isInside(target, own)) return refuseFloor(file, target, isOfTypes)
 
   // Tests of every layer, and the gallery, run in the same pretend world.
-  const isPretend = /\.(test|fixture|gallery)\.tsx?$/.test(file) || isInside(file, 'src/renderer/src/gallery')
+  const isPretend = isTest(file) || isInside(file, 'src/renderer/src/gallery')
   if (isInside(target, 'test/support') && isPretend) return undefined
   if (specifier.startsWith('.') && target.startsWith('packages/')) {
     return `Import ${target} by the name of its package.`
@@ -81,26 +108,30 @@ export function refuseImport(file: string, specifier: string, isOfTypes = false)
 
   const area = areaOf(target)
   if (!area) return own ? `${own} may not import the start file ${target}.` : undefined
-  return target === `${area}/index.ts` ? undefined : `Import ${area} through its index.ts.`
+  return target === `${area}/index.ts` ? refuseFloor(file, target, isOfTypes) : `Import ${area} through its index.ts.`
 }
 
-function refuseFloor(file: string, target: string): string | undefined {
-  const from = pageFolderOf(file)
-  const to = pageFolderOf(target)
-  if (!from || !to || floorOf(to) <= floorOf(from)) return undefined
-  return `${from} lies below ${to} in the page, and may import only its types.`
+function refuseFloor(file: string, target: string, isOfTypes: boolean): string | undefined {
+  const [from, to] = [findRoom(file), findRoom(target)]
+  if (!from || !to || to.floor <= from.floor) return undefined
+  if (isOfTypes && from.house.sharesTypes) return undefined
+  return `${from.folder} lies below ${to.folder}${from.house.sharesTypes ? ', and may import only its types' : ''}.`
 }
 
-/** The folder of the page that a file belongs to. Those that start the page belong to none. */
-export function pageFolderOf(file: string): string | undefined {
-  const [, path] = /^src\/renderer\/src\/(?:components\/)?(.+)/.exec(file) ?? []
-  if (path === undefined) return undefined
-  return path.includes('/') ? path.slice(0, path.indexOf('/')) : 'start'
-}
-
-export function floorOf(folder: string): number {
-  const floor = pageFloors.findIndex((folders) => folders.includes(folder))
-  return floor === -1 ? pageFloors.findIndex((folders) => folders.includes('subjects')) : floor
+/** The folder that a file belongs to, and the floor on which that lies. */
+export function findRoom(file: string): { house: House; folder: string; floor: number } | undefined {
+  for (const house of houses) {
+    const match = house.folder.exec(file)
+    if (!match) continue
+    const folder = match[1] ?? 'start'
+    const own = house.floors.findIndex((folders) => folders.includes(folder))
+    return {
+      house,
+      folder,
+      floor: own === -1 ? house.floors.findIndex((folders) => folders.includes('subjects')) : own,
+    }
+  }
+  return undefined
 }
 
 function resolveImport(file: string, specifier: string): string | undefined {
@@ -113,6 +144,10 @@ function resolveImport(file: string, specifier: string): string | undefined {
 /** The folder directly under src/main. The start files beside them belong to no area. */
 function areaOf(file: string): string | undefined {
   return /^src\/main\/[^/]+(?=\/)/.exec(file)?.[0]
+}
+
+function isTest(file: string): boolean {
+  return /\.(test|fixture|gallery)\.tsx?$/.test(file)
 }
 
 function isInside(path: string, folder: string): boolean {

@@ -3,7 +3,8 @@ import type { ChannelAnswer, ChannelArguments, ChannelName } from '@loomdesk/ipc
 import type { AskAccountsService } from '../../src/main/account/index.ts'
 import type { BrowserDesktop } from '../../src/main/browser/index.ts'
 import { LOCAL_DEVICE_ID } from '../../src/main/ipc/index.ts'
-import type { Service, ServiceBase, World } from '../../src/main/service/index.ts'
+import type { ServiceBase } from '../../src/main/service/index.ts'
+import type { Service, World } from '../../src/main/world/index.ts'
 import { openServices } from '../../src/main/services.ts'
 
 /** Somebody who may do everything in their organization. */

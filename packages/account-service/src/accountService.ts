@@ -1,6 +1,5 @@
 import { loadSqliteDb } from '@loomdesk/engine-shared/db'
-import type { AccountUser } from '@loomdesk/ipc/areas/auth'
-import { AccountStore } from './accountStore.ts'
+import { AccountStore, type LocalSession } from './accountStore.ts'
 import { AttemptLimit } from './attemptLimit.ts'
 import { accountRoutes } from './accountRoutes.ts'
 import { organizationRoutes } from './organizationRoutes.ts'
@@ -10,14 +9,10 @@ import { checklistRoutes } from './projects/checklistRoutes.ts'
 import { createMemberRoutes } from './projects/memberRoutes.ts'
 import { Passwords } from './passwords.ts'
 import { planRoutes } from './projects/planRoutes.ts'
+import { planTaskRoutes } from './projects/planTaskRoutes.ts'
 import { projectRoutes } from './projects/projectRoutes.ts'
-import { answerRequest, type Routes } from './routing.ts'
+import { answerRequest, type Routes, type ServiceLog } from './routing.ts'
 import { prepareSchema } from './schema.ts'
-
-export interface ServiceLog {
-  info(context: object, message: string): void
-  error(context: object, message: string): void
-}
 
 interface Needs {
   /** The database. It is made when it is missing. */
@@ -29,11 +24,6 @@ interface Needs {
   log: ServiceLog
   now?: () => number
   passwords?: Passwords
-}
-
-export interface LocalSession {
-  token: string
-  user: Omit<AccountUser, 'lastLoginAt'>
 }
 
 /** Accounts with their sessions and organizations, over one database file. */
@@ -77,6 +67,7 @@ export function openAccountService({
     ...pageRoutes(needs),
     ...projectRoutes(members),
     ...planRoutes(members),
+    ...planTaskRoutes(members),
     ...checklistRoutes(members),
   }
 

@@ -2,7 +2,6 @@ import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import { inTransaction, type SqliteDb, type SqliteRow } from '@loomdesk/engine-shared/db'
 import type { AccountUser } from '@loomdesk/ipc/areas/auth'
 import type { Organization } from '@loomdesk/ipc/areas/team'
-import type { LocalSession } from './accountService.ts'
 
 export type Account = Omit<AccountUser, 'lastLoginAt'>
 
@@ -16,6 +15,11 @@ export interface Session {
   account: Account
   createdAt: string
   expiresAt: string
+}
+
+export interface LocalSession {
+  token: string
+  user: Account
 }
 
 export type LinkPurpose = 'verify' | 'reset'

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { writeFileAtomic } from '@loomdesk/engine-shared/storage'
-import type { ServiceLog } from './accountService.ts'
 import type { LinkPurpose } from './accountStore.ts'
 import { type PageLanguage, pagePaths } from './pages.ts'
+import type { ServiceLog } from './routing.ts'
 
 interface Needs {
   folder: string

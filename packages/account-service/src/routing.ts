@@ -1,5 +1,9 @@
 import type { z } from 'zod'
-import type { ServiceLog } from './accountService.ts'
+
+export interface ServiceLog {
+  info(context: object, message: string): void
+  error(context: object, message: string): void
+}
 
 /** By method and path, as "GET /get-session". */
 export type Routes = Record<`${'GET' | 'POST'} /${string}`, Route>

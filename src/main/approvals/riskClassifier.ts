@@ -1,5 +1,5 @@
 import { isRecord, maskWholeSecrets, parseJson, SECRET_KEY } from '@loomdesk/engine-shared'
-import type { TokenUse } from '../providers/index.ts'
+import type { TokenUse } from '@loomdesk/ipc/areas/session'
 import { strikeOutSecrets } from '../secrets/index.ts'
 
 const TIMEOUT_MS = 10_000
@@ -24,7 +24,7 @@ interface ClassifiedCall {
   reasonCode?: string | undefined
 }
 
-interface ClassifierQuestion {
+export interface ClassifierQuestion {
   systemPrompt: string
   userPrompt: string
   responseFormat: 'json'

@@ -2,7 +2,8 @@ import { findRootSession, formatError, replaceFields, type ToolCallFacts } from 
 import type { ApprovalExplanation, ClassifierStatus } from '@loomdesk/ipc/areas/approval'
 import { auxiliaryRiskClassifier } from '@loomdesk/ipc/areas/permission'
 import type { ConfigStore, Logger } from '../platform/index.ts'
-import type { openProviders, TokenUse } from '../providers/index.ts'
+import type { ClassifierQuestion } from './riskClassifier.ts'
+import type { TokenUse } from '@loomdesk/ipc/areas/session'
 
 /** So often in a row a model may fail before it is asked no more. */
 const PATIENCE = 3
@@ -14,10 +15,20 @@ export interface ReviewedCall {
   explanation: ApprovalExplanation
 }
 
+interface Model {
+  /** The id of a provider record. */
+  providerId: string
+  modelId: string
+}
+
 export interface ReviewNeeds {
   config: ConfigStore
   log: Pick<Logger, 'debug'>
-  models: Pick<ReturnType<typeof openProviders>, 'askHelper' | 'findHelper'>
+  models: {
+    /** Asks the model that the person has chosen for such work, else the named one. */
+    askHelper(question: ClassifierQuestion & Model & { signal?: AbortSignal }): Promise<{ text: string; use: TokenUse }>
+    findHelper(): Model | undefined
+  }
   /** Known ones, which no model gets to read. */
   listSecrets(): readonly string[]
   getSession(sessionId: string): { providerId?: string | undefined; modelId?: string | undefined }

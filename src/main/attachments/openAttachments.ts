@@ -1,6 +1,13 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { AttachmentStore, AttachmentUploads, SessionFiles, ToolArtifactStore } from '@loomdesk/engine-core'
+import {
+  AttachmentStore,
+  AttachmentUploads,
+  type SessionConfig,
+  SessionFiles,
+  type SessionToolFamily,
+  ToolArtifactStore,
+} from '@loomdesk/engine-core'
 import { findRootSession } from '@loomdesk/engine-shared'
 import { removeHalfWrittenFiles } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
@@ -13,7 +20,6 @@ import {
 } from '@loomdesk/ipc/constants/attachment'
 import { LOCAL_DEVICE_ID, type RequestContext, serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager, SessionModule } from '../sessions/index.ts'
 import { createMessageAttachments } from './messageAttachments.ts'
 import { createReadAttachmentTool } from './readAttachmentTool.ts'
 
@@ -31,7 +37,10 @@ const limits = {
 interface Needs extends ServiceBase {
   /** What must not stand in texts that agents read. */
   listSecrets(): readonly string[]
-  getSessions(): Pick<SessionManager, 'access' | 'store'>
+  getSessions(): {
+    store: { records(): Iterable<{ id: string }> }
+    access: { write<T>(sessionId: string, work: () => T | Promise<T>): Promise<T> }
+  }
 }
 
 /** Opens what sessions keep beside their conversation. It lies in their folders, and goes with these. */
@@ -92,9 +101,12 @@ export function openAttachments({ getSessions, ...needs }: Needs) {
   }
   let cleaning: NodeJS.Timeout | undefined
 
-  const sessionModule: SessionModule = {
-    extendConfig: (_, config) => ({ ...config, executorOptions: { ...config.executorOptions, artifactStore } }),
-    tools: () => ({
+  const sessionModule = {
+    extendConfig: (_: string, config: SessionConfig) => ({
+      ...config,
+      executorOptions: { ...config.executorOptions, artifactStore },
+    }),
+    tools: (): SessionToolFamily => ({
       identity: 'attachments',
       category: 'workspace',
       isAlwaysLoaded: true,

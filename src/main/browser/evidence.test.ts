@@ -4,7 +4,7 @@ import type { ToolArtifactStore } from '@loomdesk/engine-core'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import type { AnswerPart, ModelRequest } from '../../../test/support/modelServer/index.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 import { StandInView, standInViews } from '../../../test/support/standInView.ts'
 
 const job = (name: string) => ({ call: 'background_job', input: { name, command: 'echo password=hunter2' } })

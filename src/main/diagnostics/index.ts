@@ -1,2 +1,1 @@
 export { openDiagnostics } from './openDiagnostics.ts'
-export type { SystemStages } from './openDiagnostics.ts'

@@ -1,7 +1,8 @@
 import { diagnoseSystem } from '@loomdesk/engine-core'
-import { createContextBudget, type DiagnosticStage, type SystemComponent } from '@loomdesk/engine-shared'
+import { createContextBudget } from '@loomdesk/engine-shared'
 import { diagnosticsChannels, type EffectiveConfiguration } from '@loomdesk/ipc/areas/diagnostics'
 import { serve } from '../ipc/index.ts'
+import type { SystemStages } from '../world/index.ts'
 import { buildEngineDiagnosticBundle } from './engineDiagnosticBundle.ts'
 import { type ContextSources, getDiagnosticContext } from './diagnosticContext.ts'
 import { diagnoseSessionTool } from './diagnoseSessionTool.ts'
@@ -12,8 +13,6 @@ interface Needs extends ContextSources {
   listStages(sessionId: string): readonly SystemStages[]
   getEffectiveConfiguration(sessionId: string): EffectiveConfiguration
 }
-
-export type SystemStages = Partial<Record<SystemComponent, DiagnosticStage>>
 
 /** What nobody speaks for, because the application does not have it. */
 const notWired: SystemStages = {

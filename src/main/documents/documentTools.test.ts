@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { createRepository } from '../../../test/support/repository.ts'
 import { MODEL } from '../../../test/support/sessionServices.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 import { openDocuments } from './index.ts'
 
 /** What the tests look at. */

@@ -3,7 +3,6 @@ import { localizedText } from '@loomdesk/ipc'
 import { fsChannels } from '@loomdesk/ipc/areas/fs'
 import { attachmentPathProblem } from '../../shared/plans/attachmentPath.ts'
 import { LOCAL_DEVICE_ID, serve, type Events } from '../ipc/index.ts'
-import type { SessionManager } from '../sessions/index.ts'
 import type { DoctorProbe } from '../system/index.ts'
 import { listUnwatchedFolders } from '../watch/index.ts'
 import { driveOf, resolveBrowsableDirectory } from './browseFolders.ts'
@@ -14,7 +13,10 @@ import { locateFiles } from './locateFiles.ts'
 import { readAttachmentPreview, readWorkspaceFile, writeWorkspaceFile } from './workspaceFile.ts'
 
 interface Needs extends Pick<Events, 'broadcast' | 'onEvent'> {
-  sessions: Pick<SessionManager, 'resolveFolder'> & { access: Pick<SessionManager['access'], 'write'> }
+  sessions: {
+    resolveFolder(sessionId: string): string
+    access: { write<T>(sessionId: string, work: () => T | Promise<T>): Promise<T> }
+  }
   /** The folders of the sidebar and of all sessions, archived ones included. */
   listKnownFolders(): string[]
 }

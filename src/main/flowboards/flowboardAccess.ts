@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { StoredFile } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import { describeRefusal, type openProjects } from '../projects/index.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 
 interface Needs extends Pick<World, 'dataDir' | 'log' | 'resolveAccountId'> {
   projects: { access: Pick<ReturnType<typeof openProjects>['access'], 'findFailure'> }

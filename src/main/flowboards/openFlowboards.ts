@@ -1,7 +1,7 @@
 import { flowboardChannels } from '@loomdesk/ipc/areas/flowboard'
 import { serve } from '../ipc/index.ts'
 import { describeRefusal, type openProjects } from '../projects/index.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 import { AgentBoards } from './agentBoards.ts'
 import { FlowboardAccess } from './flowboardAccess.ts'
 import { FlowboardSessions } from './flowboardSessions.ts'

@@ -1,6 +1,6 @@
 import { LOCAL, parseChannelInput } from '@loomdesk/ipc'
+import type { PermissionCode } from '@loomdesk/access'
 import { isRecord } from '@loomdesk/engine-shared'
-import type { PermissionGate } from '../permissions/index.ts'
 import type { Logger } from '../platform/index.ts'
 import { withReadableError } from './readableError.ts'
 import { assertRemoteAccess } from './remoteAccess.ts'
@@ -10,7 +10,7 @@ export const LOCAL_DEVICE_ID = 'local-desktop'
 
 interface DispatchNeeds {
   channels: Readonly<Record<string, ServedChannel>>
-  permissions: Pick<PermissionGate, 'requirePermission'>
+  permissions: { requirePermission(permission: PermissionCode, sessionId?: string): Promise<void> }
   log: Pick<Logger, 'warn'>
 }
 

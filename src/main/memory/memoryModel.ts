@@ -1,4 +1,4 @@
-import type { TokenUse } from '../providers/index.ts'
+import type { TokenUse } from '@loomdesk/ipc/areas/session'
 import type { RememberingSession } from './projectNotes.ts'
 
 interface ModelPair {

@@ -2,8 +2,7 @@ import { constants, type Stats } from 'node:fs'
 import { type FileHandle, open, stat } from 'node:fs/promises'
 import { findTextEnd } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import type { Reading, ReadMonitor } from './monitorSources.ts'
-import { digestAt, KNOWN_CHARS } from './readOn.ts'
+import { digestAt, KNOWN_CHARS, type Reading, type ReadMonitor } from './readOn.ts'
 import { SourceUnavailableError } from './sourceUnavailableError.ts'
 
 /** The same place in the text and in the file. */

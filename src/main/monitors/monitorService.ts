@@ -8,7 +8,7 @@ import type { ServiceBase } from '../service/index.ts'
 import type { WakeVerdict } from './canReceiveMonitorWake.ts'
 import { compilePattern, findMatches, type Matches } from './monitorPattern.ts'
 import { MonitorFile, type MonitorSettings, normalizeSettings, type StoredMonitor, toMonitor } from './monitorRecord.ts'
-import type { Reading, ReadMonitor } from './monitorSources.ts'
+import type { Reading, ReadMonitor } from './readOn.ts'
 import { SourceUnavailableError } from './sourceUnavailableError.ts'
 
 /** How long a source may be out of reach. Counted in waits, since a computer that sleeps does not try. */

@@ -3,26 +3,12 @@ import { relative, resolve } from 'node:path'
 import { createReadFilter, type PathScope, resolveRealPath } from '@loomdesk/engine-core'
 import { isPathInside } from '@loomdesk/engine-shared'
 import type { BackgroundJobLog } from '@loomdesk/ipc/areas/backgroundJob'
-import type { Monitor } from '@loomdesk/ipc/areas/monitor'
 import { describeState, MonitorFileReader } from './monitorFileReader.ts'
 import { MonitorWebsocketReader } from './monitorWebsocketReader.ts'
-import { readOn } from './readOn.ts'
+import { type Reading, type ReadMonitor, readOn } from './readOn.ts'
 import { requestText } from './requestText.ts'
 
 const READ_AGAIN = 'stop this monitor and use monitor_start with cursor 0 to read the source again.'
-
-/** What a source has to say that nobody has read. Whole lines, where there are any. */
-export interface Reading {
-  text: string
-  /** Where the next reading goes on once this one has been judged. */
-  cursor: number
-  /** Of all that stands before that cursor, where it may change. */
-  digest?: string
-  /** Nothing more will ever come. */
-  isOver?: boolean
-}
-
-export type ReadMonitor = Pick<Monitor, 'cursor' | 'monitorId' | 'sessionId' | 'source'> & Pick<Reading, 'digest'>
 
 interface Needs {
   getFolder(sessionId: string): string

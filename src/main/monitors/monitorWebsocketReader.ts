@@ -1,6 +1,6 @@
 import { webLookup } from '@loomdesk/engine-core'
 import { WebSocket } from 'ws'
-import type { Reading, ReadMonitor } from './monitorSources.ts'
+import type { Reading, ReadMonitor } from './readOn.ts'
 import { SourceUnavailableError } from './sourceUnavailableError.ts'
 
 const HANDSHAKE_MS = 10_000

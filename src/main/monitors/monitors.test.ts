@@ -12,7 +12,8 @@ import { canReceiveMonitorWake } from './canReceiveMonitorWake.ts'
 import type { MonitorSettings } from './monitorRecord.ts'
 import { MonitorFileReader } from './monitorFileReader.ts'
 import { MonitorService } from './monitorService.ts'
-import { MonitorSources, type ReadMonitor } from './monitorSources.ts'
+import { MonitorSources } from './monitorSources.ts'
+import type { ReadMonitor } from './readOn.ts'
 import { createMonitorTools } from './monitorTools.ts'
 
 function openWorld() {

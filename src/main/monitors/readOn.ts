@@ -1,5 +1,18 @@
 import { createHash } from 'node:crypto'
-import type { Reading, ReadMonitor } from './monitorSources.ts'
+import type { Monitor } from '@loomdesk/ipc/areas/monitor'
+
+/** What a source has to say that nobody has read. Whole lines, where there are any. */
+export interface Reading {
+  text: string
+  /** Where the next reading goes on once this one has been judged. */
+  cursor: number
+  /** Of all that stands before that cursor, where it may change. */
+  digest?: string
+  /** Nothing more will ever come. */
+  isOver?: boolean
+}
+
+export type ReadMonitor = Pick<Monitor, 'cursor' | 'monitorId' | 'sessionId' | 'source'> & Pick<Reading, 'digest'>
 
 /** By so many characters before a cursor, its place is known again. */
 export const KNOWN_CHARS = 64 * 1024

@@ -1,6 +1,6 @@
 import { hubUrl, ollamaChannels, registryHost } from '@loomdesk/ipc/areas/ollama'
 import { serve } from '../ipc/index.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 import type { SessionModule } from '../sessions/index.ts'
 import { ModelReadiness } from './modelReadiness.ts'
 import { huggingFaceQuantizations, modelExists, searchHuggingFace } from './modelSources.ts'

@@ -4,7 +4,7 @@ import type { TaskSummary } from '@loomdesk/ipc/areas/task'
 import { decideEscalation, resolveEscalationOrder } from '../../shared/planEscalation.ts'
 import { attributeTransition } from '../../shared/plans/planGraph.ts'
 import type { ConfiguredAgent } from '../profiles/index.ts'
-import type { TokenUse } from '../providers/index.ts'
+import type { TokenUse } from '@loomdesk/ipc/areas/session'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import {

@@ -1,6 +1,5 @@
 export { openProjectDeletions } from './deletion/openProjectDeletions.ts'
 export { ProjectDeletionJournals } from './deletion/projectDeletionJournal.ts'
-export type { ProjectRemoval } from './deletion/projectDeletions.ts'
 export { openPlanLaunches } from './launch/openPlanLaunches.ts'
 export { openProjects } from './openProjects.ts'
 export { describeRefusal } from './projectAccess.ts'

@@ -1,7 +1,8 @@
 import { createHandlerAsync } from '@loomdesk/engine-llms'
 import { formatError, type ImageBlock, type ProviderConfig, type UsageReport } from '@loomdesk/engine-shared'
 import type { ModelConnection, ProviderStore } from './providerStore.ts'
-import { describeUse, type TokenUse } from './turnCost.ts'
+import type { TokenUse } from '@loomdesk/ipc/areas/session'
+import { describeUse } from './turnCost.ts'
 
 const DEFAULT_TIMEOUT_MS = 90_000
 

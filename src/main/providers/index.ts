@@ -8,4 +8,4 @@ export { engineIdForRecord, getDefaultBaseUrl, hasOwnModels, isLocalEndpoint } f
 export { openProviders } from './openProviders.ts'
 export type { ProviderRecord } from './providerRecord.ts'
 export { ProviderStore } from './providerStore.ts'
-export { costApplies, describeUse, readTurnCost, type TokenUse } from './turnCost.ts'
+export { costApplies, describeUse, readTurnCost } from './turnCost.ts'

@@ -11,7 +11,6 @@ import {
 import type { ApprovalGate } from '../approvals/index.ts'
 import type { SecretStore } from '../secrets/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionModule } from '../sessions/index.ts'
 import { describeCount, type DoctorProbe } from '../system/index.ts'
 import { askOnce, type Question } from './askOnce.ts'
 import { readAuxiliaryModel } from './auxiliaryModel.ts'
@@ -47,7 +46,7 @@ export function openProviders({ secrets, openExternal, onModelsHidden, approve, 
   })
   const changes = new ProviderChanges({ ...base, providers: store, refresher, catalog, signIn })
   const stopping = new AbortController()
-  const sessionModule: SessionModule = {
+  const sessionModule = {
     tools: () => (approve ? createProviderTools({ providers: store, refresher, changes, approvals: { approve } }) : []),
   }
   const probe: DoctorProbe = {

@@ -1,11 +1,5 @@
 import type { UsageReport } from '@loomdesk/engine-shared'
-import type { TurnStamp } from '@loomdesk/ipc/areas/session'
-
-/** What somebody's account was used for. */
-export type TokenUse = Pick<
-  TurnStamp,
-  'provider' | 'model' | 'account' | 'tokensIn' | 'tokensOut' | 'cacheReadTokens' | 'cacheWriteTokens' | 'costUsd'
->
+import type { TokenUse } from '@loomdesk/ipc/areas/session'
 
 /** Services that a plan pays for, and turns of which nobody knows who served them. */
 const WITHOUT_PRICE = new Set([

@@ -5,7 +5,7 @@ import { language } from '@loomdesk/ipc/areas/system'
 import { makeTitle } from '../agents/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { openPlans } from '../plans/index.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 import { refuseBeyondSpendLimit } from '../sessions/index.ts'
 import { findReviewedChanges } from './reviewedChanges.ts'
 

@@ -25,7 +25,7 @@ import {
 import { allowedCommands, deniedCommands } from '@loomdesk/ipc/areas/permission'
 import { createAutomationApproval } from '../approvals/index.ts'
 import { readTurnCost } from '../providers/index.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 import { describeFolder, type SessionManager, type SessionModule } from '../sessions/index.ts'
 import type { openWorkflows } from '../workflows/index.ts'
 

@@ -6,7 +6,7 @@ import {
 } from '@loomdesk/engine-core'
 import { isPathInside, type JsonObject } from '@loomdesk/engine-shared'
 import { gitService } from '../git/index.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 import { watchFolder } from '../watch/index.ts'
 import {
   type AutomationEventSource,

@@ -3,7 +3,7 @@ import { type CronRunRecord, CronService, type CronSpecsLocation, type Scheduled
 import { LastGoodCopy } from '@loomdesk/engine-shared/db'
 import type { SchedulerHealth, SchedulerNotification } from '@loomdesk/ipc/areas/scheduler'
 import { toEngineLogger } from '../platform/index.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 import { watchFolder } from '../watch/index.ts'
 import type { openWorkflows } from '../workflows/index.ts'
 import { AutomationSessions } from './automationSessions.ts'

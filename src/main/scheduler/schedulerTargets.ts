@@ -7,7 +7,7 @@ import {
 } from '@loomdesk/engine-core'
 import type { openJobs } from '../jobs/index.ts'
 import type { openMemory } from '../memory/index.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 
 export interface TargetNeeds extends Pick<World, 'approvals' | 'broadcast' | 'listKnownFolders' | 'log'> {
   jobs: Pick<ReturnType<typeof openJobs>, 'service'>

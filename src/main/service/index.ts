@@ -1,2 +1,2 @@
 export { openBase } from './openBase.ts'
-export type { Service, ServiceBase, World } from './service.ts'
+export type { ServiceBase } from './service.ts'

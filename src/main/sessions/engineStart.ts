@@ -1,12 +1,12 @@
 import { buildWorkspaceMetadataWithInfo, resumeConversation, type SessionConfig } from '@loomdesk/engine-core'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
-import { localizedError, type SessionMode } from '@loomdesk/ipc'
+import { localizedError } from '@loomdesk/ipc'
 import { ALWAYS_ASK_TOOL_POLICIES } from '../approvals/index.ts'
 import { resolveExecutorOptions } from './executorOptions.ts'
 import { refusalMarks } from './refusalMarks.ts'
 import type { SessionActivity } from './sessionActivity.ts'
 import type { SessionEngines } from './sessionEngines.ts'
-import type { SessionRecord } from './sessionRecord.ts'
+import { type SessionRecord, toEngineMode } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 import type { SubjectTools } from './subjectTools.ts'
@@ -99,11 +99,6 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
     config = { ...config, extensions: [...(config.extensions ?? []), ...added] }
   }
   return config
-}
-
-/** Decides about the agent's tools. The approvals apply the other modes, at each call. */
-export function toEngineMode(mode: SessionMode): 'plan' | 'act' {
-  return mode === 'plan' ? 'plan' : 'act'
 }
 
 /** The conversation with which the engine begins: one that providers accept, from its last summary on. */

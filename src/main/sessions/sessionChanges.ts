@@ -1,6 +1,6 @@
 import type { SessionMode } from '@loomdesk/ipc'
 import type { SessionRole, SessionState } from '@loomdesk/ipc/areas/session'
-import type { TokenUse } from '../providers/index.ts'
+import type { TokenUse } from '@loomdesk/ipc/areas/session'
 import type { RunningTurns } from './runningTurns.ts'
 import { isActive, type SessionRecord, toSummary } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'

@@ -11,7 +11,7 @@ import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import type { RequestEvent, StandInAnswer, ToolCallRequest } from '../approvals/index.ts'
 import type { NoteForm } from '../../shared/internalUserNotes.ts'
-import type { TokenUse } from '../providers/index.ts'
+import type { TokenUse } from '@loomdesk/ipc/areas/session'
 import type { SessionRecord } from './sessionRecord.ts'
 
 /**

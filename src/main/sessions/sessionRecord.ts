@@ -157,3 +157,8 @@ function readStoredMode({ mode, permissionMode }: Readonly<Record<string, unknow
   if (permissionMode === 'bypass') return 'yolo'
   return permissionMode === 'auto_edit' ? 'auto' : 'ask'
 }
+
+/** Decides about the agent's tools. The approvals apply the other modes, at each call. */
+export function toEngineMode(mode: SessionMode): 'plan' | 'act' {
+  return mode === 'plan' ? 'plan' : 'act'
+}

@@ -1,6 +1,7 @@
 import type { ApprovalGate } from '../approvals/index.ts'
 import type { MessageAttachments } from '../attachments/index.ts'
-import type { ProviderStore, TokenUse } from '../providers/index.ts'
+import type { TokenUse } from '@loomdesk/ipc/areas/session'
+import type { ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { EnginePort } from './engine.ts'
 import type { SessionModule } from './sessionModule.ts'

@@ -8,7 +8,7 @@ import {
 import { type AgentTool, withTimeout } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import { readLoadedTools, type StoredTool, writeLoadedTools } from './loadedTools.ts'
-import { toEngineMode } from './engineStart.ts'
+import { toEngineMode } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 import type { SessionStore } from './sessionStore.ts'
 

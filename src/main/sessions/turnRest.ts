@@ -1,6 +1,7 @@
 import type { ProviderMessage, ProviderMetrics } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
-import { describeUse, type TokenUse } from '../providers/index.ts'
+import type { TokenUse } from '@loomdesk/ipc/areas/session'
+import { describeUse } from '../providers/index.ts'
 import type { SessionAccess } from './access/sessionAccess.ts'
 import type { MessageDelivery } from './messageDelivery.ts'
 import { measureWait, type RunningTurn } from './runningTurns.ts'

@@ -3,19 +3,21 @@ import type { SavedFile } from '@loomdesk/desktop-shell'
 import { formatError } from '@loomdesk/engine-shared'
 import { localizedError, localizedText } from '@loomdesk/ipc'
 import { organizationPolicySettings } from '@loomdesk/ipc/areas/organizationPolicy'
-import { language, logLevel, safeMode, systemChannels, uiZoom } from '@loomdesk/ipc/areas/system'
+import { language, logLevel, safeMode, systemChannels, uiZoom, type UpdateStatus } from '@loomdesk/ipc/areas/system'
 import { sidebarSections, workspaceSettings } from '@loomdesk/ipc/areas/workspace'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionModule } from '../sessions/index.ts'
-import type { Updater } from '../updates/index.ts'
 import { checkLoopbackPort, type DoctorProbe, runDoctor } from './doctor.ts'
 import { removeLeftovers } from './removeLeftovers.ts'
 import { revealPath } from './revealPath.ts'
 import { describeSafeMode } from './safeMode.ts'
 
 interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'host'> {
-  updater: Updater
+  updater: {
+    status(): UpdateStatus
+    check(): Promise<UpdateStatus>
+    installNow(): Promise<void>
+  }
   /** As "es-MX". */
   systemLocale: string
   openExternal(url: string): Promise<void>
@@ -63,10 +65,10 @@ export async function openSystem({ config, dataDir, host, updater, systemLocale,
     'system:checkUpdate': () => updater.check(),
     'system:installUpdate': () => updater.installNow(),
   })
-  const sessionModule: SessionModule = {
+  const sessionModule = {
     removal: {
       name: 'sidebar',
-      async remove(sessionIds) {
+      async remove(sessionIds: readonly string[]) {
         if (!sessionIds.some((id) => id in config.get(sidebarSections).assigned)) return
         await config.change(sidebarSections, ({ list, assigned }) => ({
           list,

@@ -3,7 +3,7 @@ import type { ChannelAnswer, ChannelRequest } from '@loomdesk/ipc'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { language } from '@loomdesk/ipc/areas/system'
 import { engineIdForRecord, resolveProviderCapabilities } from '../providers/index.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 import { refuseBeyondSpendLimit, toReadableMessages } from '../sessions/index.ts'
 
 /** The largest pieces of the conversation. What is smaller than these explains no use. */

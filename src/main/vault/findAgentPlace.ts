@@ -1,5 +1,5 @@
 import { findRootSession } from '@loomdesk/engine-shared'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 import type { AgentPlace } from './agentSecrets.ts'
 
 /** Whoever works for a chat works in its project. */

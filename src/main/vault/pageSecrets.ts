@@ -2,7 +2,7 @@ import { type BrowserExecutors, createEvidenceRecorder } from '@loomdesk/engine-
 import { type AgentToolContext, describeToolCall } from '@loomdesk/engine-shared'
 import type { BrowserManager } from '../browser/index.ts'
 import { toEngineLogger } from '../platform/index.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 import type { AgentSecrets } from './agentSecrets.ts'
 import { findAgentPlace } from './findAgentPlace.ts'
 

@@ -15,7 +15,7 @@ import {
 import { localizedError } from '@loomdesk/ipc'
 import { describeSecret, generateSecret } from '../../shared/secrets/passwordGenerator.ts'
 import type { BrowserManager } from '../browser/index.ts'
-import type { World } from '../service/index.ts'
+import type { World } from '../world/index.ts'
 import type { AgentSecrets, StoreRequest } from './agentSecrets.ts'
 import { findAgentPlace } from './findAgentPlace.ts'
 import { SecretFiles } from './secretFiles.ts'

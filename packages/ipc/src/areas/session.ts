@@ -160,6 +160,12 @@ export interface TurnStamp {
   messageCount: number
 }
 
+/** What somebody's account was used for. */
+export type TokenUse = Pick<
+  TurnStamp,
+  'provider' | 'model' | 'account' | 'tokensIn' | 'tokensOut' | 'cacheReadTokens' | 'cacheWriteTokens' | 'costUsd'
+>
+
 /** A message that waits behind the running turn. */
 export type QueuedPrompt = Pick<PendingPrompt, 'id' | 'prompt'> & { delivery?: 'steer' }
 

@@ -6,7 +6,8 @@ import type { ProjectMirror } from '../projectMirror.ts'
 import type { ProjectService } from '../projectService.ts'
 import type { ProjectStore } from '../projectStore.ts'
 import { ProjectDeletionJournals } from './projectDeletionJournal.ts'
-import { ProjectDeletions, type ProjectRemoval } from './projectDeletions.ts'
+import type { ProjectRemoval } from '../../world/index.ts'
+import { ProjectDeletions } from './projectDeletions.ts'
 
 interface Needs extends ServiceBase {
   sessions: SessionManager

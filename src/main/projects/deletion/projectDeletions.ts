@@ -9,15 +9,8 @@ import {
   type SessionManager,
   takeClaim,
 } from '../../sessions/index.ts'
+import type { ProjectRemoval } from '../../world/index.ts'
 import type { CleanupTarget, ProjectDeletionJournal, ProjectDeletionJournals } from './projectDeletionJournal.ts'
-
-/** Something that keeps data of projects, such as their plans. */
-export interface ProjectRemoval {
-  /** For the log. */
-  name: string
-  /** Is repeated after a failure and after a crash, so nothing left to remove is a success. */
-  remove(projectId: string): void | Promise<void>
-}
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
   journals: ProjectDeletionJournals

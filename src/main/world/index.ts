@@ -1,0 +1,1 @@
+export type { ProjectRemoval, Service, SystemStages, World } from './world.ts'
