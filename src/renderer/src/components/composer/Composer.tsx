@@ -1,31 +1,27 @@
-import { ArrowUp, Paperclip } from 'lucide-react'
-import { useContext, useEffect, useId, useRef, useState, type KeyboardEvent, type MouseEvent } from 'react'
+import { useContext, useEffect, useId, useRef, useState, type KeyboardEvent } from 'react'
 import TextareaAutosize from 'react-textarea-autosize'
 import { WorkbenchContext, type ComposerPlace } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
-import { Button, cn, IconButton, StopIcon } from '../ui/index.ts'
+import { Button, cn } from '../ui/index.ts'
 import { pushToast } from '../../store/index.ts'
-import { EffortMenu } from '../sessions/EffortMenu.tsx'
-import { ModeMenu } from '../sessions/ModeMenu.tsx'
-import { DictationButton, DictationFailure } from '../dictation/index.ts'
+import { DictationFailure } from '../dictation/index.ts'
 import { findPastedImages, isImageFile } from '../attachments/imageIntake.ts'
 import { ImageStrip } from '../attachments/ImageStrip.tsx'
 import type { Delivery } from '../sessions/outbox.ts'
 import { COMPOSER_FOCUS_EVENT, type Prompt } from '../sessions/sessionDrafts.ts'
 import type { ComposerSettings } from '../sessions/turnSettings.ts'
 import type { MissingStep } from './missingStep.ts'
-import { ModelMenu } from './ModelMenu.tsx'
 import { AlertsButton, ComposerAlerts } from './ComposerAlerts.tsx'
+import { ComposerBar } from './ComposerBar.tsx'
 import { HelpDialog } from './HelpDialog.tsx'
 import { FileStrip } from './FileStrip.tsx'
 import { isAgentCommand, matchSlashCommand } from './slashCommands.ts'
 import { SuggestionList } from './SuggestionList.tsx'
-import { useAutocomplete } from './useAutocomplete.ts'
 import { useFileDrop } from './useFileDrop.ts'
 import { listFiles, useFiles } from './useFiles.ts'
 import { useImages } from './useImages.ts'
-import { UsageOrb } from './UsageOrb.tsx'
 import { usePromptText } from './usePromptText.ts'
+import { useSuggestionList } from './useSuggestionList.ts'
 
 export interface ComposerProps {
   /** What is written is kept under this id. */
@@ -88,10 +84,7 @@ export function Composer({
   const prompt = usePromptText(draftId, field)
   const images = useImages(draftId, settings)
   const files = useFiles(draftId, 'sessionId' in workspace)
-  const picker = useRef<HTMLInputElement>(null)
   const [isHelpOpen, setHelpOpen] = useState(false)
-  const [active, setActive] = useState(0)
-  const [closedToken, setClosedToken] = useState<string>()
   const [closedAlerts, setClosedAlerts] = useState<string>()
 
   const text = leaving?.text ?? prompt.text
@@ -100,10 +93,6 @@ export function Composer({
 
   // Agents need a word on what to do with images and files.
   const canSend = !leaving && text.trim() !== '' && !files.areOnTheirWay
-
-  const found = useAutocomplete(prompt.written, workspace)
-  const suggestions = found?.token === closedToken ? undefined : found
-  const activeIndex = Math.min(active, (suggestions?.options.length ?? 1) - 1)
 
   const alerts = [error, images.error, ...files.errors, settings.error].filter((message) => message !== null)
   const areAlertsOpen = alerts.length > 0 && closedAlerts !== alerts.join('\n')
@@ -133,6 +122,9 @@ export function Composer({
     else if (workbench && sessionId) void runContributed?.(workbench, sessionId, text)
   }
 
+  const list = useSuggestionList({ prompt, workspace, runCommand: run })
+  const { suggestions } = list
+
   const attach = (given: readonly File[]) => {
     const { pictures = [], others = [] } = Object.groupBy(given, (file) => (isImageFile(file) ? 'pictures' : 'others'))
     if (pictures.length > 0) void images.attach(pictures)
@@ -157,35 +149,12 @@ export function Composer({
     }
   }
 
-  const pick = (value: string) => {
-    const { token } = suggestions!
-    const start = prompt.written.length - token.length
-    const inserted = matchSlashCommand(value) ? value : `${value} `
-    const caret = start + inserted.length
-    prompt.write(prompt.text.slice(0, start) + inserted + prompt.text.slice(prompt.written.length), caret)
-  }
-
-  /** Answers whether the key was meant for the list. */
-  const driveSuggestions = (key: string): boolean => {
-    const option = suggestions?.options[activeIndex]
-    if (!suggestions || !option) return false
-    const { length } = suggestions.options
-    const command = key === 'Enter' && matchSlashCommand(option.value)
-    if (key === 'ArrowDown') setActive((activeIndex + 1) % length)
-    else if (key === 'ArrowUp') setActive((activeIndex + length - 1) % length)
-    else if (key === 'Escape') setClosedToken(suggestions.token)
-    else if (command) run(command)
-    else if (key === 'Enter' || key === 'Tab') pick(option.value)
-    else return false
-    return true
-  }
-
   const handleKey = (event: KeyboardEvent) => {
     const { key, shiftKey, altKey, ctrlKey, metaKey } = event
     // The Enter that ends a composed character is not meant for the composer.
     if (event.nativeEvent.isComposing || shiftKey || altKey) return
     const isHandled =
-      driveSuggestions(key) ||
+      list.takeKey(key) ||
       (key === 'ArrowUp' && prompt.browse(-1)) ||
       (key === 'ArrowDown' && prompt.browse(1)) ||
       (key === 'Escape' && areAlertsOpen && (toggleAlerts(), true))
@@ -194,22 +163,16 @@ export function Composer({
     if (!isHandled && key === 'Enter' && !event.repeat) submit(ctrlKey || metaKey ? 'queue' : 'steer')
   }
 
-  /** For a button beside the text. */
-  const keepFocus = (act: () => unknown) => ({
-    // The text field keeps the focus, and a phone its keyboard.
-    onMouseDown: (event: MouseEvent) => event.preventDefault(),
-    onClick(event: MouseEvent) {
-      // A double click means once: after the first half, another message may stand there.
-      if (event.detail > 1) return
-      act()
-      if (event.detail === 0) field.current?.focus()
-    },
-  })
-
   return (
     <div className="relative w-full">
       {suggestions && (
-        <SuggestionList id={listId} {...{ suggestions, onActivate: setActive, onPick: pick }} active={activeIndex} />
+        <SuggestionList
+          id={listId}
+          suggestions={suggestions}
+          active={list.active}
+          onActivate={list.mark}
+          onPick={list.pick}
+        />
       )}
       <div
         className={cn(
@@ -242,15 +205,14 @@ export function Composer({
           aria-describedby={notice && `${listId}-notice`}
           aria-autocomplete="list"
           aria-controls={suggestions && listId}
-          aria-activedescendant={suggestions && `${listId}-${activeIndex}`}
+          aria-activedescendant={suggestions && `${listId}-${list.active}`}
           enterKeyHint="send"
           data-global-shortcuts
           placeholder={shownImages.length + shownFiles.length > 0 ? t('composer.placeholderFiles') : placeholder}
           readOnly={leaving !== undefined}
           value={text}
           onChange={({ target }) => {
-            setActive(0)
-            setClosedToken(undefined)
+            list.reset()
             prompt.write(target.value, target.selectionStart, target.selectionEnd)
           }}
           onSelect={({ currentTarget }) => prompt.select(currentTarget.selectionStart, currentTarget.selectionEnd)}
@@ -274,50 +236,19 @@ export function Composer({
             <Button onClick={missingStep.run}>{missingStep.label}</Button>
           </div>
         ) : (
-          <div
-            className={cn(
-              'flex flex-wrap items-center gap-1 p-2 pt-1',
-              makesRoom && 'low:absolute low:right-0 low:bottom-0 low:p-1 low:*:not-last:hidden',
-            )}
-          >
-            <ModeMenu settings={settings} />
-            <ModelMenu settings={settings} />
-            <EffortMenu settings={settings} />
-            <UsageOrb settings={settings} />
-            <div className="ml-auto flex items-center gap-1">
-              <input
-                ref={picker}
-                type="file"
-                multiple
-                hidden
-                onChange={({ target }) => {
-                  attach([...(target.files ?? [])])
-                  // The same file can be chosen again.
-                  target.value = ''
-                }}
-              />
-              <IconButton icon={Paperclip} label={t('composer.attach')} onClick={() => picker.current?.click()} />
-              <DictationButton draftId={draftId} />
-              {alerts.length > 0 && <AlertsButton open={areAlertsOpen} onToggle={toggleAlerts} />}
-              {(onStop || isStopping) && (
-                <IconButton
-                  icon={StopIcon}
-                  label={t(hasTerminals ? 'composer.stopWithTerminals' : 'composer.stop')}
-                  variant="secondary"
-                  className="aria-disabled:opacity-50"
-                  aria-disabled={isStopping}
-                  {...keepFocus(() => !isStopping && onStop?.())}
-                />
-              )}
-              <IconButton
-                icon={ArrowUp}
-                label={t('composer.send')}
-                variant="primary"
-                disabled={!canSend || isStopping}
-                {...keepFocus(() => submit())}
-              />
-            </div>
-          </div>
+          <ComposerBar
+            draftId={draftId}
+            settings={settings}
+            makesRoom={makesRoom}
+            alerts={alerts.length > 0 && <AlertsButton open={areAlertsOpen} onToggle={toggleAlerts} />}
+            canSend={canSend}
+            isStopping={isStopping}
+            hasTerminals={hasTerminals}
+            onAttach={attach}
+            onStop={onStop}
+            onSend={() => submit()}
+            focusText={() => field.current?.focus()}
+          />
         )}
       </div>
       <HelpDialog open={isHelpOpen} onOpenChange={setHelpOpen} />
