@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { SqliteCronStore } from '@loomdesk/engine-core'
+import { SqliteCronStore } from '@loomdesk/engine-core/automations'
 import { loadSqliteDb } from '@loomdesk/engine-shared/db'
 import { makeFolderOnDisk, type Measurement, timeByTurns } from './measure.ts'
 

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { tmpdir } from 'node:os'
 import { setTimeout as delay } from 'node:timers/promises'
-import { createShellExecutor } from '@loomdesk/engine-core'
+import { createShellExecutor } from '@loomdesk/engine-core/shell'
 import { getDefaultShell, getShellArgs } from '@loomdesk/engine-shared'
 import { type Measurement, median, time } from './measure.ts'
 

@@ -5,7 +5,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync }
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { TarvoCore } from '@loomdesk/engine-core'
+import { TarvoCore } from '@loomdesk/engine-core/host'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { chromium, type Page } from 'playwright-core'
 import { newRecord } from '../src/main/sessions/newRecord.fixture.ts'

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { quickScope } from '@loomdesk/engine-core'
+import { quickScope } from '@loomdesk/engine-core/access'
 import { createNotebookExecutor } from '../src/main/notebooks/notebookExecutor.ts'
 import { makeFolderOnDisk, type Measurement, replaceFile, timeByTurns } from './measure.ts'
 

@@ -3,7 +3,10 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
-import { createGlobExecutor, createSearchExecutor, findRipgrep, getFileIndex, quickScope } from '@loomdesk/engine-core'
+import { quickScope } from '@loomdesk/engine-core/access'
+import { findRipgrep } from '@loomdesk/engine-core/ripgrep'
+import { createGlobExecutor, createSearchExecutor } from '@loomdesk/engine-core/search'
+import { getFileIndex } from '@loomdesk/engine-core/workspace-index'
 import { type Measurement, timeByTurns } from './measure.ts'
 
 const FOLDERS = 1000

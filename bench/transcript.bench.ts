@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
-import { CoreSessionService } from '@loomdesk/engine-core'
+import { CoreSessionService } from '@loomdesk/engine-core/sessions'
 import { makeFolderOnDisk, type Measurement, replaceFile, timeByTurns } from './measure.ts'
 
 const MESSAGES = 10_000

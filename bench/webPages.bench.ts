@@ -1,7 +1,7 @@
 import { createServer, get, type IncomingMessage } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
-import { createWebFetchExecutor } from '@loomdesk/engine-core'
+import { createWebFetchExecutor } from '@loomdesk/engine-core/web'
 import { type Measurement, timeByTurns } from './measure.ts'
 
 const ROUNDS = 15

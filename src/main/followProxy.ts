@@ -1,6 +1,6 @@
 import http from 'node:http'
 import { setTimeout as wait } from 'node:timers/promises'
-import { isLocalServer } from '@loomdesk/engine-core'
+import { isLocalServer } from '@loomdesk/engine-core/web'
 import type { Logger } from './platform/index.ts'
 
 interface Connections {

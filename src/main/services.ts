@@ -1,5 +1,5 @@
 import type { EncryptionService, SavedFile, SystemClipboard } from '@loomdesk/desktop-shell'
-import { watchIndexedFolders } from '@loomdesk/engine-core'
+import { watchIndexedFolders } from '@loomdesk/engine-core/workspace-index'
 import { openAccount, type OpenAccount } from './account/index.ts'
 import { openAgents } from './agents/index.ts'
 import { openAnalysis } from './analysis/index.ts'

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { SqliteCronStore } from '@loomdesk/engine-core'
+import { SqliteCronStore } from '@loomdesk/engine-core/automations'
 import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'

@@ -3,7 +3,8 @@ import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { readFile, stat, truncate } from 'node:fs/promises'
 import { join } from 'node:path'
-import { CompactionStore, type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
+import { type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
+import { CompactionStore } from '@loomdesk/engine-core/extensions/context'
 import {
   type CoreSessionEvent,
   type CoreSessionSnapshot,

@@ -1,12 +1,12 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { TarvoCore } from '@loomdesk/engine-core'
 import {
   BackgroundJobDispatcher,
   BackgroundJobService,
   type CompletionEvent,
   createJobExecutors,
-  TarvoCore,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/jobs'
 import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../support/folder.ts'
 import { startModelServer } from '../support/modelServer/index.ts'

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AgentRuntime, type SessionPrepareTurn, SessionRuntime } from '@loomdesk/engine-agents'
-import { createBuiltinToolsList } from '@loomdesk/engine-core'
+import { createBuiltinToolsList } from '@loomdesk/engine-core/tools'
 import { createHandlerAsync } from '@loomdesk/engine-llms'
 import type { SessionStreamEvent } from '@loomdesk/engine-shared'
 import { expect, onTestFinished, test } from 'vitest'

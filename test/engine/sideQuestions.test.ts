@@ -1,13 +1,13 @@
 import { join } from 'node:path'
+import { TarvoCore } from '@loomdesk/engine-core'
+import { CoreSessionService } from '@loomdesk/engine-core/sessions'
 import {
   completeSideQuestionFork,
-  CoreSessionService,
   createSideQuestionFork,
   createSideQuestionMailboxPublisher,
   createSideQuestionStore,
-  type SessionToolFamily,
-  TarvoCore,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/side-questions'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import { createTool } from '@loomdesk/engine-shared'
 import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../support/folder.ts'

@@ -1,4 +1,5 @@
-import { parseConfiguredAgentConfig, type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
+import { type SessionConfig, TarvoCore } from '@loomdesk/engine-core'
+import { parseConfiguredAgentConfig } from '@loomdesk/engine-core/agents'
 import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../support/folder.ts'
 import { type ModelRequest, startModelServer } from '../support/modelServer/index.ts'

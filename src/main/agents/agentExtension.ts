@@ -1,4 +1,5 @@
-import { type SessionExtension, SUB_AGENT_RULE } from '@loomdesk/engine-core'
+import type { SessionExtension } from '@loomdesk/engine-agents'
+import { SUB_AGENT_RULE } from '@loomdesk/engine-core/agents'
 import { parseSubSessionId } from '@loomdesk/engine-shared'
 import { describeSpendLimit, hasReachedSpendLimit, type SessionRecord } from '../sessions/index.ts'
 

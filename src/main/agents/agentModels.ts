@@ -1,4 +1,4 @@
-import { type ChosenModel, resolveAgentModel, type WantedModel } from '@loomdesk/engine-core'
+import { type ChosenModel, resolveAgentModel, type WantedModel } from '@loomdesk/engine-core/agents'
 import type { ProviderStore } from '../providers/index.ts'
 
 /** Gets a model ready that an agent is about to use, which may take minutes. */

@@ -1,11 +1,5 @@
-import {
-  type ChosenModel,
-  type ModelFailures,
-  runOnModels,
-  type SessionConfig,
-  type TurnEnd,
-  type WantedModel,
-} from '@loomdesk/engine-core'
+import { type ChosenModel, type ModelFailures, runOnModels, type WantedModel } from '@loomdesk/engine-core/agents'
+import type { SessionConfig, TurnEnd } from '@loomdesk/engine-core/host'
 import { engineIdForRecord, type ProviderStore } from '../providers/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import { buildSystemPrompt, describeFolder, type SessionManager } from '../sessions/index.ts'

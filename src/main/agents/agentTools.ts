@@ -1,4 +1,5 @@
-import { createSpawnAgentTool, type SessionToolFamily, SpawnInput } from '@loomdesk/engine-core'
+import { createSpawnAgentTool, SpawnInput } from '@loomdesk/engine-core/agents'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import { type AgentTool, type AgentToolContext, createTool, findRootSession } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'

@@ -1,4 +1,6 @@
-import { type PathScope, scopeAgentTools, type SessionConfig } from '@loomdesk/engine-core'
+import type { PathScope } from '@loomdesk/engine-core/access'
+import type { SessionConfig } from '@loomdesk/engine-core/host'
+import { scopeAgentTools } from '@loomdesk/engine-core/tools'
 import { type AgentTool, findRootSession, formatError } from '@loomdesk/engine-shared'
 import type { TaskSummary } from '@loomdesk/ipc/areas/task'
 import type { ApprovalGate } from '../approvals/index.ts'

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { runGit } from '@loomdesk/engine-core'
+import { runGit } from '@loomdesk/engine-core/git'
 import { processExists } from '@loomdesk/engine-shared/storage'
 import type { ApprovalRequest } from '@loomdesk/ipc/areas/approval'
 import type { AgentQuestion } from '@loomdesk/ipc/areas/question'

@@ -1,4 +1,4 @@
-import { AgentPlaces, type WantedModel } from '@loomdesk/engine-core'
+import { AgentPlaces, type WantedModel } from '@loomdesk/engine-core/agents'
 import { taskChannels } from '@loomdesk/ipc/areas/task'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'

@@ -1,10 +1,10 @@
 import {
   createConfiguredAgentTool,
   describeConfiguredAgent,
-  type LateToolFamily,
   narrowToProfile,
   SpawnInput,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/agents'
+import type { LateToolFamily } from '@loomdesk/engine-core/tool-index'
 import type { ConfiguredAgent } from '../profiles/index.ts'
 import type { AgentOrder, SubAgents } from './subAgents.ts'
 

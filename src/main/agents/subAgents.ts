@@ -1,13 +1,6 @@
-import {
-  type AgentPlaces,
-  type ApplicationPrompt,
-  COMMAND_OUTPUT_LIMIT,
-  ModelFailures,
-  type SessionConfig,
-  type TurnEnd,
-  type WantedModel,
-  writeEndReason,
-} from '@loomdesk/engine-core'
+import { type AgentPlaces, ModelFailures, type WantedModel, writeEndReason } from '@loomdesk/engine-core/agents'
+import type { ApplicationPrompt, SessionConfig, TurnEnd } from '@loomdesk/engine-core/host'
+import { COMMAND_OUTPUT_LIMIT } from '@loomdesk/engine-core/shell'
 import {
   type AgentToolContext,
   type CoreSessionEvent,

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type PathScope, quickScope } from '@loomdesk/engine-core'
+import { type PathScope, quickScope } from '@loomdesk/engine-core/access'
 import { expect, onTestFinished, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { useFolder } from '../../../test/support/folder.ts'

@@ -1,14 +1,11 @@
 import { realpath, stat } from 'node:fs/promises'
 import { totalmem } from 'node:os'
 import { extname, join, relative } from 'node:path'
-import {
-  createReadFilter,
-  DECLARING_LANGUAGES,
-  findSymbols,
-  type LspExecutor,
-  type PathScope,
-  resolveConfinedPath,
-} from '@loomdesk/engine-core'
+import type { PathScope } from '@loomdesk/engine-core/access'
+import { resolveConfinedPath } from '@loomdesk/engine-core/files'
+import { createReadFilter } from '@loomdesk/engine-core/search'
+import type { LspExecutor } from '@loomdesk/engine-core/tools'
+import { DECLARING_LANGUAGES, findSymbols } from '@loomdesk/engine-core/workspace-index'
 import { formatError, toSlashes } from '@loomdesk/engine-shared'
 import type { LanguageProvider, LanguageStatus } from '@loomdesk/ipc/areas/lsp'
 import { version } from 'typescript'

@@ -1,4 +1,5 @@
-import type { ExecutorOptions, SessionExtension } from '@loomdesk/engine-core'
+import type { SessionExtension } from '@loomdesk/engine-agents'
+import type { ExecutorOptions } from '@loomdesk/engine-core/executors'
 import { lspChannels } from '@loomdesk/ipc/areas/lsp'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'

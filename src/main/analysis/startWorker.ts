@@ -1,5 +1,6 @@
 import { fork } from 'node:child_process'
-import { endProcessTree, getUserEnvironment } from '@loomdesk/engine-core'
+import { getUserEnvironment } from '@loomdesk/engine-core/sandbox'
+import { endProcessTree } from '@loomdesk/engine-core/shell'
 import { locateProgram } from '@loomdesk/engine-shared'
 import type { AnalysisRequest, AnalysisResponse } from './analysisProtocol.ts'
 

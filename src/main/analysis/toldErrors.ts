@@ -1,4 +1,4 @@
-import { LspDiagnosticsRegistry, readPosition } from '@loomdesk/engine-core'
+import { LspDiagnosticsRegistry, readPosition } from '@loomdesk/engine-core/diagnostics'
 import type { Diagnostic } from './analysisProtocol.ts'
 
 const MAX_TOLD = 20

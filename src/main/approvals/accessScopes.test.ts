@@ -1,6 +1,6 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { decidePathAccess, type AccessKind } from '@loomdesk/engine-core'
+import { decidePathAccess, type AccessKind } from '@loomdesk/engine-core/access'
 import { beforeEach, expect, test } from 'vitest'
 import { pathRules, quickScopeName } from '@loomdesk/ipc/areas/permission'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'

@@ -5,7 +5,7 @@ import {
   type PathRule,
   type PathScope,
   type ScopeRoot,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/access'
 import { isPathInside } from '@loomdesk/engine-shared'
 import type { PathGrant } from '@loomdesk/ipc/areas/approval'
 import type { ScopeSnapshot } from '@loomdesk/ipc/areas/permission'

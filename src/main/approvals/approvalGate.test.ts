@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { createBuiltinToolsList } from '@loomdesk/engine-core'
+import { createBuiltinToolsList } from '@loomdesk/engine-core/tools'
 import { describeToolCall, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { SESSION_MODES, type EventEnvelope, type SessionMode } from '@loomdesk/ipc'
 import type { ApprovalAnswer, PathGrant } from '@loomdesk/ipc/areas/approval'

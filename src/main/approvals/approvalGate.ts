@@ -1,4 +1,5 @@
-import type { AskQuestionExecutor, AskQuestionsExecutor, PathScope } from '@loomdesk/engine-core'
+import type { PathScope } from '@loomdesk/engine-core/access'
+import type { AskQuestionExecutor, AskQuestionsExecutor } from '@loomdesk/engine-core/tools'
 import { describeToolCall, findRootSession, type RequestToolApproval } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
 import {

@@ -1,4 +1,4 @@
-import type { PathScope } from '@loomdesk/engine-core'
+import type { PathScope } from '@loomdesk/engine-core/access'
 import { localizedText } from '@loomdesk/ipc'
 import { classifyShellCommands, type CommandRules } from './commandRules.ts'
 import type { ToolCallRequest } from './approvalService.ts'

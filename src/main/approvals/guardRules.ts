@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { PathRule, PathScope } from '@loomdesk/engine-core'
+import type { PathRule, PathScope } from '@loomdesk/engine-core/access'
 import { findGitPrograms } from './gitPrograms.ts'
 import type { GuardedPath } from './ownFiles.ts'
 import { PROJECT_RULES_FILE } from './projectRules.ts'

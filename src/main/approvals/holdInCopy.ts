@@ -5,7 +5,7 @@ import {
   type PathRule,
   type PathScope,
   type ScopeRoot,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/access'
 import { isPathInside } from '@loomdesk/engine-shared'
 import type { SessionFolders } from './guardRules.ts'
 

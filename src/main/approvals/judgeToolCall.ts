@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { dirname } from 'node:path'
-import type { PathScope } from '@loomdesk/engine-core'
+import type { PathScope } from '@loomdesk/engine-core/access'
 import { isRecord, type ToolCallFacts } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
 import type { ApprovalExplanation, ClosedPath } from '@loomdesk/ipc/areas/approval'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Question } from '@loomdesk/engine-core'
+import type { Question } from '@loomdesk/engine-core/tools'
 import { findRootSession } from '@loomdesk/engine-shared'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { AgentQuestion, QuestionAnswer } from '@loomdesk/ipc/areas/question'

@@ -1,4 +1,10 @@
-import { mergeRuleLayers, parsePathRules, quickScope, type PathScope, type ScopeRoot } from '@loomdesk/engine-core'
+import {
+  mergeRuleLayers,
+  parsePathRules,
+  quickScope,
+  type PathScope,
+  type ScopeRoot,
+} from '@loomdesk/engine-core/access'
 import type { PathGrant } from '@loomdesk/ipc/areas/approval'
 import type { ScopeError } from '@loomdesk/ipc/areas/permission'
 import type { OpenFolder } from './ownFiles.ts'

@@ -6,7 +6,7 @@ import {
   type PathRule,
   type PathScope,
   type ScopeRoot,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/access'
 import { QUICK_SCOPES, type ScopeError, type ScopeSnapshot } from '@loomdesk/ipc/areas/permission'
 
 /** A scope as the settings show it. */

@@ -1,4 +1,4 @@
-import { shellIsUnverifiable } from '@loomdesk/engine-core'
+import { shellIsUnverifiable } from '@loomdesk/engine-core/shell'
 
 export type ShellLanguage = 'posix' | 'powershell'
 

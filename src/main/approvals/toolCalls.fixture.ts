@@ -1,4 +1,4 @@
-import { declareBuiltinTool } from '@loomdesk/engine-core'
+import { declareBuiltinTool } from '@loomdesk/engine-core/tools'
 import { describeToolCall, isRecord, type ToolCallFacts, type ToolDeclaration } from '@loomdesk/engine-shared'
 
 const isInspection = (input: unknown) => isRecord(input) && input.action === 'inspect'

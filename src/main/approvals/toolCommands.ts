@@ -1,4 +1,4 @@
-import { formatRunCommandQuery } from '@loomdesk/engine-core'
+import { formatRunCommandQuery } from '@loomdesk/engine-core/shell'
 import { isRecord, type ToolCallFacts } from '@loomdesk/engine-shared'
 
 /**

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { quickScope } from '@loomdesk/engine-core'
+import { quickScope } from '@loomdesk/engine-core/access'
 import { SESSION_MODES } from '@loomdesk/ipc'
 import { afterAll, expect, test } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'

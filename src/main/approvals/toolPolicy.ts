@@ -6,7 +6,7 @@ import {
   type AccessAction,
   type PathDecision,
   type PathScope,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/access'
 import { isPathInside, isRecord, type ToolCallFacts, type ToolEffect, type ToolPolicies } from '@loomdesk/engine-shared'
 import type { SessionMode } from '@loomdesk/ipc'
 import type { ClosedPath } from '@loomdesk/ipc/areas/approval'

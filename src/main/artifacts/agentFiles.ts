@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
-import { findFileTargets, type PathScope, resolveReadableFile } from '@loomdesk/engine-core'
+import { findFileTargets, type PathScope } from '@loomdesk/engine-core/access'
+import { resolveReadableFile } from '@loomdesk/engine-core/files'
 import type { AgentToolContext, ToolTarget } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { documentMimeFor } from '../../shared/documents/documentMime.ts'

@@ -1,5 +1,6 @@
 import { basename, dirname } from 'node:path'
-import { isApproved, resolveRealPath } from '@loomdesk/engine-core'
+import { resolveRealPath } from '@loomdesk/engine-core/access'
+import { isApproved } from '@loomdesk/engine-core/files'
 import { type AgentTool, type AgentToolContext, isRecord } from '@loomdesk/engine-shared'
 import { withoutMark } from '@loomdesk/ipc'
 import type { ArtifactItem, PanelTarget, UnreadablePackage } from '@loomdesk/ipc/areas/artifacts'

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { basename, dirname } from 'node:path'
-import { type PathScope, resolveRealPath } from '@loomdesk/engine-core'
+import { type PathScope, resolveRealPath } from '@loomdesk/engine-core/access'
 import { externalFileChannels } from '@loomdesk/ipc/areas/externalFile'
 import {
   type DocumentService,

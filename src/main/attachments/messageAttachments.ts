@@ -1,4 +1,4 @@
-import type { AttachmentStore } from '@loomdesk/engine-core'
+import type { AttachmentStore } from '@loomdesk/engine-core/artifacts'
 import { type AttachmentRef, isPicture } from '@loomdesk/engine-shared'
 import type { ChannelRequest } from '@loomdesk/ipc'
 

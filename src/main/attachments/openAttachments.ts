@@ -1,13 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import {
-  AttachmentStore,
-  AttachmentUploads,
-  type SessionConfig,
-  SessionFiles,
-  type SessionToolFamily,
-  ToolArtifactStore,
-} from '@loomdesk/engine-core'
+import { AttachmentStore, AttachmentUploads, SessionFiles, ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
+import type { SessionConfig } from '@loomdesk/engine-core/host'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import { findRootSession } from '@loomdesk/engine-shared'
 import { removeHalfWrittenFiles } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'

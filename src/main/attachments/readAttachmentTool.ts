@@ -1,5 +1,11 @@
 import { readFile } from 'node:fs/promises'
-import { type AttachmentStore, isText, readTextSlice, searchText, type ToolArtifactStore } from '@loomdesk/engine-core'
+import {
+  type AttachmentStore,
+  isText,
+  readTextSlice,
+  searchText,
+  type ToolArtifactStore,
+} from '@loomdesk/engine-core/artifacts'
 import {
   type AgentTool,
   createTool,

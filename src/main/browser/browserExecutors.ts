@@ -2,8 +2,8 @@ import {
   type EvidenceRecorder,
   sanitizeVerificationText,
   sanitizeVerificationUrl,
-  type ToolExecutors,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/artifacts'
+import type { ToolExecutors } from '@loomdesk/engine-core/tools'
 import { localizedError } from '@loomdesk/ipc'
 import type { BrowserManager } from './browserManager.ts'
 import { ensureGitignored, saveScreenshot } from './screenshotStore.ts'

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import type { ToolArtifactStore } from '@loomdesk/engine-core'
+import type { ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import type { AnswerPart, ModelRequest } from '../../../test/support/modelServer/index.ts'

@@ -1,5 +1,5 @@
 import type { EmbeddedViews } from '@loomdesk/desktop-shell'
-import { createEvidenceRecorder, type ToolArtifactStore } from '@loomdesk/engine-core'
+import { createEvidenceRecorder, type ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
 import { localizedError } from '@loomdesk/ipc'
 import { browserChannels } from '@loomdesk/ipc/areas/browser'
 import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'

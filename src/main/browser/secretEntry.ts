@@ -1,4 +1,4 @@
-import type { BrowserLoginInput } from '@loomdesk/engine-core'
+import type { BrowserLoginInput } from '@loomdesk/engine-core/tools'
 import { withTimeout } from '@loomdesk/engine-shared'
 import type { BrowserController } from './browserController.ts'
 import type { PageNode } from './pageFrames.ts'

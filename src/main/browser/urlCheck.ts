@@ -1,4 +1,4 @@
-import { isLocalUrl } from '@loomdesk/engine-core'
+import { isLocalUrl } from '@loomdesk/engine-core/web'
 
 type UrlVerdict = { allowed: true } | { allowed: false; reason: string }
 

@@ -1,4 +1,4 @@
-import { CheckpointError, Checkpoints, createCheckpointExtension } from '@loomdesk/engine-core'
+import { CheckpointError, Checkpoints, createCheckpointExtension } from '@loomdesk/engine-core/checkpoints'
 import { localizedError } from '@loomdesk/ipc'
 import { checkpointChannels, rewindChannels } from '@loomdesk/ipc/areas/checkpoint'
 import { serve } from '../ipc/index.ts'

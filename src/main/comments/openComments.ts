@@ -1,4 +1,4 @@
-import type { ToolArtifactStore } from '@loomdesk/engine-core'
+import type { ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
 import { commentChannels, lineCommentChannels, type LineComment } from '@loomdesk/ipc/areas/comment'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
-import { artifactReferences, opensTurn, rewriteArtifactReferences, type SessionFiles } from '@loomdesk/engine-core'
+import { artifactReferences, rewriteArtifactReferences, type SessionFiles } from '@loomdesk/engine-core/artifacts'
+import { opensTurn } from '@loomdesk/engine-core/sessions'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { type ChannelRequest, localizedError } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'

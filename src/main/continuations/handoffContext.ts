@@ -1,4 +1,4 @@
-import { isCompactionSummary } from '@loomdesk/engine-core'
+import { isCompactionSummary } from '@loomdesk/engine-core/sessions'
 import { type ProviderMessage, truncateMiddleByChars, TRUNCATE_MARKER_DEFAULT } from '@loomdesk/engine-shared'
 import { textOf, toReadableMessages } from '../sessions/index.ts'
 

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
-import { HANDOFF_PREVIOUS_SESSIONS_METADATA_KEY, SessionFiles } from '@loomdesk/engine-core'
+import { SessionFiles } from '@loomdesk/engine-core/artifacts'
+import { HANDOFF_PREVIOUS_SESSIONS_METADATA_KEY } from '@loomdesk/engine-core/tools'
 import { continuationChannels } from '@loomdesk/ipc/areas/continuation'
 import { serve } from '../ipc/index.ts'
 import type { ProviderStore } from '../providers/index.ts'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { writeVerificationArtifact } from '@loomdesk/engine-core'
+import { writeVerificationArtifact } from '@loomdesk/engine-core/artifacts'
 import { makeSubSessionId } from '@loomdesk/engine-shared'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'

@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { type PathScope, resolveRealPath } from '@loomdesk/engine-core'
+import { type PathScope, resolveRealPath } from '@loomdesk/engine-core/access'
 import { type AgentToolContext, isPathInside } from '@loomdesk/engine-shared'
 import { requireAccess } from '../documents/index.ts'
 import { openJudgedFile } from '../files/index.ts'

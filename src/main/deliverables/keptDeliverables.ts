@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { posix } from 'node:path'
-import { findExtension, type ToolArtifact, type ToolArtifactStore } from '@loomdesk/engine-core'
+import { findExtension, type ToolArtifact, type ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
 import { localizedError } from '@loomdesk/ipc'
 import type { SessionDeliverable } from '@loomdesk/ipc/areas/deliverables'
 import { documentMimeFor } from '../../shared/documents/documentMime.ts'

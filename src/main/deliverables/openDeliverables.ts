@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
-import { findFileTargets } from '@loomdesk/engine-core'
+import { findFileTargets } from '@loomdesk/engine-core/access'
 import { type AgentTool, createTool, findRootSession, isRecord } from '@loomdesk/engine-shared'
 import { deliverableChannels } from '@loomdesk/ipc/areas/deliverables'
 import { z } from 'zod'

@@ -1,5 +1,6 @@
 import { posix } from 'node:path'
-import { findExtension, type PathScope, type ToolArtifactStore } from '@loomdesk/engine-core'
+import type { PathScope } from '@loomdesk/engine-core/access'
+import { findExtension, type ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
 import { type AgentToolContext, formatError, isFileName } from '@loomdesk/engine-shared'
 import { withoutMark } from '@loomdesk/ipc'
 import type { PanelTarget } from '@loomdesk/ipc/areas/artifacts'

@@ -1,4 +1,4 @@
-import { diagnoseToolCall } from '@loomdesk/engine-core'
+import { diagnoseToolCall } from '@loomdesk/engine-core/diagnostic-snapshot'
 import type { DiagnosticStage, ToolDoctorReport, ToolStage } from '@loomdesk/engine-shared'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { SessionManager } from '../sessions/index.ts'

@@ -1,10 +1,10 @@
+import { createTextRedactor } from '@loomdesk/engine-core/artifacts'
 import {
   captureWorkspaceSnapshot,
   createDiagnosticSnapshot,
-  createTextRedactor,
   exportDiagnosticBundle,
   type SystemDoctorInput,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/diagnostic-snapshot'
 import { type ContextInput, createContextBudget } from '@loomdesk/engine-shared'
 import { gitService } from '../git/index.ts'
 import { strikeOutSecrets } from '../secrets/index.ts'

@@ -1,4 +1,4 @@
-import { diagnoseSystem } from '@loomdesk/engine-core'
+import { diagnoseSystem } from '@loomdesk/engine-core/diagnostic-snapshot'
 import { createContextBudget } from '@loomdesk/engine-shared'
 import { diagnosticsChannels, type EffectiveConfiguration } from '@loomdesk/ipc/areas/diagnostics'
 import { serve } from '../ipc/index.ts'

@@ -3,11 +3,11 @@ import {
   createPathJudge,
   decideToolAccess,
   explainDecision,
-  isApproved,
   openPaths,
   type PathScope,
   resolveRealPath,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/access'
+import { isApproved } from '@loomdesk/engine-core/files'
 import type { AgentToolContext, ToolTarget } from '@loomdesk/engine-shared'
 import type { MayRead } from './listDocuments.ts'
 import type { OpenLibrary } from './openLibrary.ts'

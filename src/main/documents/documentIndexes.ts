@@ -1,4 +1,4 @@
-import type { PathScope } from '@loomdesk/engine-core'
+import type { PathScope } from '@loomdesk/engine-core/access'
 import { localizedError } from '@loomdesk/ipc'
 import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'

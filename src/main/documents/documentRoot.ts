@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { lstatSync, type Stats } from 'node:fs'
 import { join, posix, relative, resolve, sep } from 'node:path'
-import { resolveRealPath } from '@loomdesk/engine-core'
+import { resolveRealPath } from '@loomdesk/engine-core/access'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { ARTIFACTS_DIRECTORY, PROJECTS_DIRECTORY, SESSIONS_DIRECTORY } from '../../shared/documents/innerLibraries.ts'

@@ -1,4 +1,5 @@
-import type { PathScope, SessionToolFamily } from '@loomdesk/engine-core'
+import type { PathScope } from '@loomdesk/engine-core/access'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import {
   type AgentTool,
   type AgentToolContext,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
-import { resolveRealPath } from '@loomdesk/engine-core'
+import { resolveRealPath } from '@loomdesk/engine-core/access'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { StoredFile } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'

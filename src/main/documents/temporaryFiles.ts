@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { resolveRealPath } from '@loomdesk/engine-core'
+import { resolveRealPath } from '@loomdesk/engine-core/access'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
 import { batchExpiry, TEMPORARY_DIRECTORY } from '../../shared/documents/temporaryFile.ts'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { locateProgram, SpareThread } from '@loomdesk/engine-shared'
-import type { ToolArtifactStore } from '@loomdesk/engine-core'
+import type { ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
 import { type ExportedConversation, exportChannels } from '@loomdesk/ipc/areas/conversationExport'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'

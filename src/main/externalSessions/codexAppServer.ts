@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createInterface } from 'node:readline'
-import { endProcessTree } from '@loomdesk/engine-core'
+import { endProcessTree } from '@loomdesk/engine-core/shell'
 import { isRecord, parseJson } from '@loomdesk/engine-shared'
 import spawn from 'cross-spawn'
 import { getCliEnvironment, resolveCliPath } from '../platform/index.ts'

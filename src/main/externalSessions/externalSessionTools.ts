@@ -1,5 +1,5 @@
 import { basename, join } from 'node:path'
-import type { SessionToolFamily } from '@loomdesk/engine-core'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import {
   type AgentToolContext,
   createTool,

@@ -1,5 +1,5 @@
 import { basename, extname, resolve } from 'node:path'
-import { findFileTargets, type PathScope, resolveRealPath } from '@loomdesk/engine-core'
+import { findFileTargets, type PathScope, resolveRealPath } from '@loomdesk/engine-core/access'
 import { type AgentToolContext, isRecord, parseJson } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { requireAccess } from '../documents/index.ts'

@@ -1,5 +1,5 @@
 import { isAbsolute, parse, resolve } from 'node:path'
-import { declareBuiltinTool } from '@loomdesk/engine-core'
+import { declareBuiltinTool } from '@loomdesk/engine-core/tools'
 import { type AgentToolContext, describeToolCall } from '@loomdesk/engine-shared'
 import { type ApprovalGate, toEngineToolName } from '../approvals/index.ts'
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { statSync } from 'node:fs'
-import { findFileTargets, type SessionToolFamily } from '@loomdesk/engine-core'
+import { findFileTargets } from '@loomdesk/engine-core/access'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import {
   type AgentToolContext,
   createTool,

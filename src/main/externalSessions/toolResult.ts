@@ -1,4 +1,4 @@
-import { createTextRedactor } from '@loomdesk/engine-core'
+import { createTextRedactor } from '@loomdesk/engine-core/artifacts'
 
 const MAX_TEXT = 3_000
 const MAX_OUTPUT = 100_000

@@ -1,4 +1,4 @@
-import { getFileIndex } from '@loomdesk/engine-core'
+import { getFileIndex } from '@loomdesk/engine-core/workspace-index'
 import { matchesPath } from '../../shared/matchesPath.ts'
 import { globFiles } from './globFiles.ts'
 

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { resolveRealPath } from '@loomdesk/engine-core'
+import { resolveRealPath } from '@loomdesk/engine-core/access'
 import { matchesPath } from '../../shared/matchesPath.ts'
 import { IGNORED_NAMES } from './ignoredNames.ts'
 import { followLink } from './workspacePath.ts'

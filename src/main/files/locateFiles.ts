@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
-import { getFileIndex } from '@loomdesk/engine-core'
+import { getFileIndex } from '@loomdesk/engine-core/workspace-index'
 import { toSlashes } from '@loomdesk/engine-shared'
 import { confinePhysical } from './workspacePath.ts'
 

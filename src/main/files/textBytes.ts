@@ -1,4 +1,4 @@
-import { decodeText } from '@loomdesk/engine-core'
+import { decodeText } from '@loomdesk/engine-core/files'
 import type { TextEncoding } from '@loomdesk/ipc/areas/fs'
 
 // Enough to tell, as git does it.

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { resolveRealPath } from '@loomdesk/engine-core'
+import { resolveRealPath } from '@loomdesk/engine-core/access'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 

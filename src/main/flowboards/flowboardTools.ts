@@ -1,4 +1,4 @@
-import type { SessionToolFamily } from '@loomdesk/engine-core'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import { type AgentTool, createTool, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { type FlowboardDiagram, FlowboardEdgeSchema, FlowboardNodeSchema } from '@loomdesk/ipc/areas/flowboard'
 import {

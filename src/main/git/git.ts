@@ -1,4 +1,4 @@
-import { GitError, readFilters as readGitFilters, runGit, type GitRun } from '@loomdesk/engine-core'
+import { GitError, readFilters as readGitFilters, runGit, type GitRun } from '@loomdesk/engine-core/git'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { localizedError, parseLocalizedError } from '@loomdesk/ipc'
 

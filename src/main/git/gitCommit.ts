@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { GitError, type GitSetting } from '@loomdesk/engine-core'
+import { GitError, type GitSetting } from '@loomdesk/engine-core/git'
 import { localizedError } from '@loomdesk/ipc'
 import {
   coAuthor,

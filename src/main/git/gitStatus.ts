@@ -1,4 +1,4 @@
-import type { GitSetting } from '@loomdesk/engine-core'
+import type { GitSetting } from '@loomdesk/engine-core/git'
 import type { GitStatus } from '@loomdesk/ipc/areas/git'
 import { git } from './git.ts'
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { copyIndex, GitError, type GitRun, type GitSetting } from '@loomdesk/engine-core'
+import { copyIndex, GitError, type GitRun, type GitSetting } from '@loomdesk/engine-core/git'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { git, splitList } from './git.ts'
 import { diff, listChanges } from './gitDiff.ts'

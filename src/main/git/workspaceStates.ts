@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { mayHaveRepository } from '@loomdesk/engine-core'
+import { mayHaveRepository } from '@loomdesk/engine-core/git'
 import type { SessionListEntry, SessionSummary, WorkspaceState } from '@loomdesk/ipc/areas/session'
 import type { ServiceBase } from '../service/index.ts'
 import { isClean } from './gitStatus.ts'

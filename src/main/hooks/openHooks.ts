@@ -1,10 +1,5 @@
-import {
-  createHookExtension,
-  DeferredHookMessages,
-  HookLifecycle,
-  type HookPlace,
-  resolveHooksConfigSearchPaths,
-} from '@loomdesk/engine-core'
+import { createHookExtension, DeferredHookMessages, HookLifecycle, type HookPlace } from '@loomdesk/engine-core/hooks'
+import { resolveHooksConfigSearchPaths } from '@loomdesk/engine-core/instructions'
 import { hookChannels } from '@loomdesk/ipc/areas/hook'
 import { stripInternalUserNotes } from '../../shared/internalUserNotes.ts'
 import type { ApprovalGate } from '../approvals/index.ts'

@@ -7,7 +7,7 @@ import {
   type Instructions,
   type RuleListing,
   toCommandId,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/instructions'
 import type { InstructionListing, InstructionSource } from '@loomdesk/ipc/areas/instructions'
 import { describeManagedSkill } from './managedSkills.ts'
 

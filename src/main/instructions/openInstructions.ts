@@ -8,7 +8,7 @@ import {
   writeCommandText,
   writeRulesPrompt,
   writeSkillsPrompt,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/instructions'
 import { localizedError } from '@loomdesk/ipc'
 import { globalInstructions, instructionsChannels, skillChannels } from '@loomdesk/ipc/areas/instructions'
 import type { EffectiveConfiguration } from '@loomdesk/ipc/areas/diagnostics'

@@ -1,4 +1,4 @@
-import type { ExtensionCommand } from '@loomdesk/engine-core'
+import type { ExtensionCommand } from '@loomdesk/engine-agents'
 import type { SessionManager } from '../sessions/index.ts'
 
 type Language = 'en' | 'es'

@@ -1,9 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import {
-  type ApplicationPrompt,
-  type CompletionEvent,
-  DiscardBackgroundJobCompletionError,
-} from '@loomdesk/engine-core'
+import type { ApplicationPrompt } from '@loomdesk/engine-core/host'
+import { type CompletionEvent, DiscardBackgroundJobCompletionError } from '@loomdesk/engine-core/jobs'
 import { LONGEST_DELAY_MS, type ProviderMessage } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import type { ServiceBase } from '../service/index.ts'

@@ -1,2 +1,2 @@
-export { isJobActive } from '@loomdesk/engine-core'
+export { isJobActive } from '@loomdesk/engine-core/jobs'
 export { openJobs } from './openJobs.ts'

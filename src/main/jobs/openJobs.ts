@@ -1,3 +1,4 @@
+import type { ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
 import {
   type AgentJob,
   BackgroundJobDispatcher,
@@ -5,12 +6,11 @@ import {
   BackgroundJobService,
   backgroundJobSummary,
   createJobExecutors,
-  declareBuiltinTool,
   isJobActive,
   type ResolveRemoteHost,
   startBackgroundJob,
-  type ToolArtifactStore,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/jobs'
+import { declareBuiltinTool } from '@loomdesk/engine-core/tools'
 import { describeToolCall } from '@loomdesk/engine-shared'
 import { backgroundJobChannels, completionMode } from '@loomdesk/ipc/areas/backgroundJob'
 import type { ApprovalGate } from '../approvals/index.ts'

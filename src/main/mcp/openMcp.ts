@@ -1,4 +1,5 @@
 import { dirname } from 'node:path'
+import type { ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
 import {
   authorizeMcpServerOAuth,
   createMcpClientFactory,
@@ -8,8 +9,7 @@ import {
   revokeMcpServerOAuth,
   SessionServers,
   toMcpSecretKey,
-  type ToolArtifactStore,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/mcp'
 import { type ChannelRequest, localizedError, localizedText } from '@loomdesk/ipc'
 import { mcpChannels } from '@loomdesk/ipc/areas/mcp'
 import { allowedMcpServers, deniedMcpServers } from '@loomdesk/ipc/areas/organizationPolicy'

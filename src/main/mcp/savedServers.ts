@@ -3,7 +3,7 @@ import {
   parseMcpSettings,
   resolveMcpServerRegistrations,
   updateMcpSettingsFile,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/mcp'
 import { isRecord } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { McpServerEntry } from '@loomdesk/ipc/areas/mcp'

@@ -4,7 +4,7 @@ import {
   type McpClientFactory,
   type McpServerRegistration,
   SignInMissingError,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/mcp'
 import { formatError, withTimeout } from '@loomdesk/engine-shared'
 import type { McpServerProblem } from '@loomdesk/ipc/areas/mcp'
 

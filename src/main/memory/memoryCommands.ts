@@ -1,4 +1,4 @@
-import type { ExtensionCommand } from '@loomdesk/engine-core'
+import type { ExtensionCommand } from '@loomdesk/engine-agents'
 import { readCategories, readCategoryIndex } from './memoryCategories.ts'
 import { scanMemoryFiles } from './memoryFiles.ts'
 import { MEMORY_ENTRYPOINT_NAME, readEntrypoint } from './memoryIndex.ts'

@@ -1,4 +1,4 @@
-import type { MessageBuilderContribution, SessionExtension } from '@loomdesk/engine-core'
+import type { MessageBuilderContribution, SessionExtension } from '@loomdesk/engine-agents'
 import { createMemoryCommands } from './memoryCommands.ts'
 import { ensureMemoryDir } from './memoryIndex.ts'
 import { buildMemoryPrompt } from './memoryPrompt.ts'

@@ -1,4 +1,5 @@
-import { isContextMessage, type MessageBuilderContribution } from '@loomdesk/engine-core'
+import type { MessageBuilderContribution } from '@loomdesk/engine-agents'
+import { isContextMessage } from '@loomdesk/engine-core/sessions'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 
 const PROJECT_MEMORY_MESSAGE_BUILDER_NAME = 'project-memory'

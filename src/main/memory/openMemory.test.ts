@@ -1,6 +1,7 @@
 import { appendFileSync, existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { MessageBuilderContribution, SessionConfig } from '@loomdesk/engine-core'
+import type { MessageBuilderContribution } from '@loomdesk/engine-agents'
+import type { SessionConfig } from '@loomdesk/engine-core/host'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { DEFAULT_MEMORY_RUNTIME_SETTINGS } from '@loomdesk/ipc/areas/memory'
 import { expect, onTestFinished, test, vi } from 'vitest'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { SessionContinuityOrchestrator, SessionContinuityStore } from '@loomdesk/engine-core'
+import { SessionContinuityOrchestrator, SessionContinuityStore } from '@loomdesk/engine-core/extensions/continuity'
 import { memoryDirectory, memoryEnabled, memoryRuntime, teamMemoryEnabled } from '@loomdesk/ipc/areas/memory'
 import { language } from '@loomdesk/ipc/areas/system'
 import type { OpenFolder } from '../approvals/index.ts'

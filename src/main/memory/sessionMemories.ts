@@ -1,4 +1,4 @@
-import type { MessageBuilderContribution } from '@loomdesk/engine-core'
+import type { MessageBuilderContribution } from '@loomdesk/engine-agents'
 import { formatError } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { memoryRuntime, type MemoryRuntimeStatus } from '@loomdesk/ipc/areas/memory'

@@ -1,5 +1,5 @@
 import { setImmediate } from 'node:timers/promises'
-import { withinTime } from '@loomdesk/engine-core'
+import { withinTime } from '@loomdesk/engine-core/search'
 import { formatError } from '@loomdesk/engine-shared'
 
 const MAX_PATTERN_CHARS = 1_000

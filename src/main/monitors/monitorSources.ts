@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
-import { createReadFilter, type PathScope, resolveRealPath } from '@loomdesk/engine-core'
+import { type PathScope, resolveRealPath } from '@loomdesk/engine-core/access'
+import { createReadFilter } from '@loomdesk/engine-core/search'
 import { isPathInside } from '@loomdesk/engine-shared'
 import type { BackgroundJobLog } from '@loomdesk/ipc/areas/backgroundJob'
 import { describeState, MonitorFileReader } from './monitorFileReader.ts'

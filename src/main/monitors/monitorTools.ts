@@ -1,4 +1,6 @@
-import { findFileTargets, isLocalUrl, type SessionToolFamily } from '@loomdesk/engine-core'
+import { findFileTargets } from '@loomdesk/engine-core/access'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
+import { isLocalUrl } from '@loomdesk/engine-core/web'
 import {
   type AgentTool,
   createTool,

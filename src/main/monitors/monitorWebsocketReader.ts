@@ -1,4 +1,4 @@
-import { webLookup } from '@loomdesk/engine-core'
+import { webLookup } from '@loomdesk/engine-core/web'
 import { WebSocket } from 'ws'
 import type { Reading, ReadMonitor } from './readOn.ts'
 import { SourceUnavailableError } from './sourceUnavailableError.ts'

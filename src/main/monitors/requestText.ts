@@ -1,5 +1,5 @@
 import type { IncomingMessage } from 'node:http'
-import { sendWebRequest } from '@loomdesk/engine-core'
+import { sendWebRequest } from '@loomdesk/engine-core/web'
 import { formatError } from '@loomdesk/engine-shared'
 import { SourceUnavailableError } from './sourceUnavailableError.ts'
 

@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { quickScope } from '@loomdesk/engine-core'
+import { quickScope } from '@loomdesk/engine-core/access'
 import { TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from '@loomdesk/engine-shared'
 import { beforeEach, expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'

@@ -1,4 +1,4 @@
-import type { SessionToolFamily } from '@loomdesk/engine-core'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import { type AgentTool, createTool, formatError, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { withoutMark } from '@loomdesk/ipc'
 import type { OllamaCatalogEntry, OllamaModel } from '@loomdesk/ipc/areas/ollama'

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import type { ApplicationPrompt } from '@loomdesk/engine-core'
+import type { ApplicationPrompt } from '@loomdesk/engine-core/host'
 import { formatError } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import {

@@ -1,4 +1,4 @@
-import { isCompactionSummary } from '@loomdesk/engine-core'
+import { isCompactionSummary } from '@loomdesk/engine-core/sessions'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { PlanAuto } from '@loomdesk/ipc/areas/plan'
 import { isOpen } from '../../shared/plans/planGraph.ts'

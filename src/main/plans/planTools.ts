@@ -1,4 +1,4 @@
-import type { SessionToolFamily } from '@loomdesk/engine-core'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import { buildInitialUserContent, type ContentBlock, createTool, findRootSession } from '@loomdesk/engine-shared'
 import {
   PlanItemContentSchema,

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { ApplicationPrompt } from '@loomdesk/engine-core'
+import type { ApplicationPrompt } from '@loomdesk/engine-core/host'
 import type { PlanGoal, PlanItem, PlanState } from '@loomdesk/ipc/areas/plan'
 import { PLAN_CLOSING } from '../../shared/plans/continuation.ts'
 import { renderGoal, renderNextItems } from './renderPlan.ts'

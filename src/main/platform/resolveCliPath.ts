@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { executableCandidates, getUserEnvironment, isExecutableFile } from '@loomdesk/engine-core'
+import { executableCandidates, getUserEnvironment, isExecutableFile } from '@loomdesk/engine-core/sandbox'
 import { hostCliPath } from './macCliPath.ts'
 
 /** Where a command-line tool of the person's lies. Nothing when it is not installed. */

@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import type { ToolArtifactStore } from '@loomdesk/engine-core'
+import type { ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
 import { setting } from '@loomdesk/ipc'
 import type { PreviewSettingsInput } from '@loomdesk/ipc/areas/preview'
 import { expect, test } from 'vitest'

@@ -1,4 +1,4 @@
-import type { ToolArtifactStore } from '@loomdesk/engine-core'
+import type { ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
 import { previewChannels } from '@loomdesk/ipc/areas/preview'
 import type { BrowserManager } from '../browser/index.ts'
 import { serve } from '../ipc/index.ts'

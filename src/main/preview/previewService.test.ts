@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { BackgroundJobService, SessionFiles, ToolArtifactStore } from '@loomdesk/engine-core'
+import { SessionFiles, ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
+import { BackgroundJobService } from '@loomdesk/engine-core/jobs'
 import { parsePreviewRecipe } from '@loomdesk/ipc/areas/preview'
 import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'

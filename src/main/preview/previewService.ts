@@ -1,12 +1,11 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import {
-  type BackgroundJobRecord,
-  type BackgroundJobService,
   type EvidenceFile,
   sanitizeVerificationText,
   type ToolArtifactStore,
   writeVerificationArtifact,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/artifacts'
+import type { BackgroundJobRecord, BackgroundJobService } from '@loomdesk/engine-core/jobs'
 import { getCurrentProcessIdentity, isProcessOwnerAlive } from '@loomdesk/engine-shared/storage'
 import type { PreviewBrowserProfile, PreviewRecipe } from '@loomdesk/ipc/areas/preview'
 import { PREVIEW_PORT_PLACEHOLDER } from '@loomdesk/ipc/constants/preview'

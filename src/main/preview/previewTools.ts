@@ -1,4 +1,7 @@
-import { declareBuiltinTool, findFolderTarget, type LateToolFamily, verificationRunId } from '@loomdesk/engine-core'
+import { findFolderTarget } from '@loomdesk/engine-core/access'
+import { verificationRunId } from '@loomdesk/engine-core/artifacts'
+import type { LateToolFamily } from '@loomdesk/engine-core/tool-index'
+import { declareBuiltinTool } from '@loomdesk/engine-core/tools'
 import { createTool, type ToolDeclaration, withoutNulls } from '@loomdesk/engine-shared'
 import { PreviewBrowserProfile } from '@loomdesk/ipc/areas/preview'
 import { z } from 'zod'

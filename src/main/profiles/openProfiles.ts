@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
-import { buildConfiguredAgentToolDescriptors, createBuiltinToolsList } from '@loomdesk/engine-core'
+import { buildConfiguredAgentToolDescriptors } from '@loomdesk/engine-core/agents'
+import { createBuiltinToolsList } from '@loomdesk/engine-core/tools'
 import { type AgentTool, isReadOnlyTool } from '@loomdesk/engine-shared'
 import {
   escalationOrder,

@@ -1,4 +1,4 @@
-import { AgentConfigError, type ConfiguredAgentConfig, parseConfiguredAgentConfig } from '@loomdesk/engine-core'
+import { AgentConfigError, type ConfiguredAgentConfig, parseConfiguredAgentConfig } from '@loomdesk/engine-core/agents'
 import { changeMarkdownFrontmatter } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { ProfileDraft } from '@loomdesk/ipc/areas/profile'

@@ -1,6 +1,6 @@
 import { type Dirent, existsSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { basename, extname, join } from 'node:path'
-import type { ConfiguredAgentConfig } from '@loomdesk/engine-core'
+import type { ConfiguredAgentConfig } from '@loomdesk/engine-core/agents'
 import { formatError, isFileName } from '@loomdesk/engine-shared'
 import { hasErrorCode, writeFileAtomicPreservingMode } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'

@@ -1,4 +1,4 @@
-import type { LateToolFamily } from '@loomdesk/engine-core'
+import type { LateToolFamily } from '@loomdesk/engine-core/tool-index'
 import { createTool } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import { z } from 'zod'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { SessionToolFamily } from '@loomdesk/engine-core'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import { createTool, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import { ANALYSIS_SECTIONS } from '@loomdesk/ipc/constants/project'

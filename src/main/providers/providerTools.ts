@@ -1,5 +1,5 @@
 import { BUILTIN_SPECS } from '@loomdesk/engine-llms'
-import type { SessionToolFamily } from '@loomdesk/engine-core'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import { createTool, isRecord, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { type ProviderSummary, ProviderType } from '@loomdesk/ipc/areas/provider'
 import { z } from 'zod'

@@ -1,4 +1,4 @@
-import { runOverSsh, SshTimeoutError } from '@loomdesk/engine-core'
+import { runOverSsh, SshTimeoutError } from '@loomdesk/engine-core/jobs'
 import { formatError } from '@loomdesk/engine-shared'
 import type { RemoteHostTest } from '@loomdesk/ipc/areas/remoteHost'
 

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type HubScheduleInput, SqliteCronStore } from '@loomdesk/engine-core'
+import { type HubScheduleInput, SqliteCronStore } from '@loomdesk/engine-core/automations'
 import { globalInstructions } from '@loomdesk/ipc/areas/instructions'
 import { deniedCommands } from '@loomdesk/ipc/areas/permission'
 import { expect, onTestFinished, test } from 'vitest'

@@ -9,9 +9,9 @@ import {
   type CronExtensionKind,
   describeTriggerEvent,
   type RunToolCall,
-  type SessionConfig,
   UNATTENDED_INSTRUCTIONS,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/automations'
+import type { SessionConfig } from '@loomdesk/engine-core/host'
 import {
   type AccumulatedUsage,
   addUsage,

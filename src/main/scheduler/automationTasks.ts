@@ -1,4 +1,4 @@
-import { slugifyCronSpecName } from '@loomdesk/engine-core'
+import { slugifyCronSpecName } from '@loomdesk/engine-core/automations'
 import { localizedError } from '@loomdesk/ipc'
 import type { Automation, AutomationTask, WorkflowLink } from '@loomdesk/ipc/areas/scheduler'
 import type { WorkflowStore } from '../workflows/index.ts'

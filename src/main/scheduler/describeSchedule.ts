@@ -1,4 +1,9 @@
-import { fromWallClock, getNextCronTime, validateCronPattern, validateTimezone } from '@loomdesk/engine-core'
+import {
+  fromWallClock,
+  getNextCronTime,
+  validateCronPattern,
+  validateTimezone,
+} from '@loomdesk/engine-core/automations'
 import { formatError } from '@loomdesk/engine-shared'
 import type { ScheduleDescription } from '@loomdesk/ipc/areas/scheduler'
 import { findJsonObject } from './modelAnswer.ts'

@@ -1,4 +1,4 @@
-import type { AutomationEvent } from '@loomdesk/engine-core'
+import type { AutomationEvent } from '@loomdesk/engine-core/automations'
 import { expect, onTestFinished, test } from 'vitest'
 import { type AutomationEventSourceOptions, createAutomationEventSources } from './eventSources.ts'
 

@@ -7,7 +7,7 @@ import {
   AUTOMATION_EVENT_RUN_FINISHED,
   AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED,
   type AutomationEvent,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/automations'
 import { type JsonObject, withoutUndefined } from '@loomdesk/engine-shared'
 import type { gitService } from '../git/index.ts'
 import type { watchFolder } from '../watch/index.ts'

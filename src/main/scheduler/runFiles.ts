@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
-import type { ScheduleBook, ToolArtifact, ToolArtifactStore } from '@loomdesk/engine-core'
+import type { ToolArtifact, ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
+import type { ScheduleBook } from '@loomdesk/engine-core/automations'
 import { type ChannelAnswer, type ChannelRequest, localizedError } from '@loomdesk/ipc'
 import type { AutomationDeliverable } from '@loomdesk/ipc/areas/scheduler'
 import { isTextMime } from '../../shared/documents/documentMime.ts'

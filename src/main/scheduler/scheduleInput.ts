@@ -1,4 +1,4 @@
-import type { HubScheduleInput } from '@loomdesk/engine-core'
+import type { HubScheduleInput } from '@loomdesk/engine-core/automations'
 import { isRecord, type JsonObject, withoutUndefined } from '@loomdesk/engine-shared'
 import type { AutomationPolicy, ScheduleOwner, ScheduleTarget, WorkflowLink } from '@loomdesk/ipc/areas/scheduler'
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { SqliteCronStore } from '@loomdesk/engine-core'
+import { SqliteCronStore } from '@loomdesk/engine-core/automations'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 

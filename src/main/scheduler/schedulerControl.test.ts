@@ -1,4 +1,4 @@
-import { ScheduleBook, SqliteCronStore } from '@loomdesk/engine-core'
+import { ScheduleBook, SqliteCronStore } from '@loomdesk/engine-core/automations'
 import { expect, onTestFinished, test } from 'vitest'
 import { SchedulerControl } from './schedulerControl.ts'
 

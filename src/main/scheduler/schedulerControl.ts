@@ -3,7 +3,7 @@ import {
   readCronRunReport,
   type ScheduleBook,
   ScheduleRevisionConflict,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/automations'
 import { findRootSession, formatError, withoutUndefined } from '@loomdesk/engine-shared'
 import { type ChannelAnswer, type ChannelRequest, type EventEnvelope, localizedError } from '@loomdesk/ipc'
 import type {

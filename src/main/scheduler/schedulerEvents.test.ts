@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { ScheduleBook, SqliteCronStore } from '@loomdesk/engine-core'
+import { ScheduleBook, SqliteCronStore } from '@loomdesk/engine-core/automations'
 import { expect, onTestFinished, test } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import { createRepository } from '../../../test/support/repository.ts'

@@ -3,7 +3,7 @@ import {
   AUTOMATION_EVENT_GIT_HEAD_CHANGED,
   AUTOMATION_EVENT_WORKSPACE_FILES_CHANGED,
   type ScheduleBook,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/automations'
 import { isPathInside, type JsonObject } from '@loomdesk/engine-shared'
 import { gitService } from '../git/index.ts'
 import type { World } from '../world/index.ts'

@@ -1,4 +1,9 @@
-import { type HubScheduleInput, type ScheduleExecution, ScheduleBook, SqliteCronStore } from '@loomdesk/engine-core'
+import {
+  type HubScheduleInput,
+  type ScheduleExecution,
+  ScheduleBook,
+  SqliteCronStore,
+} from '@loomdesk/engine-core/automations'
 import { expect, onTestFinished, test } from 'vitest'
 import { presentSchedulerExecution, presentSchedulerSchedule, presentSchedulerStats } from './schedulerPresenter.ts'
 

@@ -11,7 +11,7 @@ import {
   type ScheduleExecution,
   type ScheduleStats,
   specToSchedule,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/automations'
 import { withoutUndefined } from '@loomdesk/engine-shared'
 import type {
   Automation,

@@ -1,5 +1,10 @@
 import { join } from 'node:path'
-import { type CronRunRecord, CronService, type CronSpecsLocation, type ScheduledRunGuards } from '@loomdesk/engine-core'
+import {
+  type CronRunRecord,
+  CronService,
+  type CronSpecsLocation,
+  type ScheduledRunGuards,
+} from '@loomdesk/engine-core/automations'
 import { LastGoodCopy } from '@loomdesk/engine-shared/db'
 import type { SchedulerHealth, SchedulerNotification } from '@loomdesk/ipc/areas/scheduler'
 import { toEngineLogger } from '../platform/index.ts'

@@ -4,7 +4,7 @@ import {
   createNotificationTargetAdapter,
   MaintenanceServiceRegistry,
   registerEngineMaintenanceServices,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/automations'
 import type { openJobs } from '../jobs/index.ts'
 import type { openMemory } from '../memory/index.ts'
 import type { World } from '../world/index.ts'

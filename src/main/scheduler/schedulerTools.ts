@@ -1,4 +1,5 @@
-import { getLocalTimezone, type SessionToolFamily } from '@loomdesk/engine-core'
+import { getLocalTimezone } from '@loomdesk/engine-core/automations'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import {
   type AgentToolContext,
   createTool,

@@ -1,4 +1,4 @@
-import { createTextRedactor } from '@loomdesk/engine-core'
+import { createTextRedactor } from '@loomdesk/engine-core/artifacts'
 import {
   type ContentBlock,
   type ProviderMessage,

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { resolve } from 'node:path'
-import type { SessionToolFamily } from '@loomdesk/engine-core'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import {
   type AgentToolContext,
   createTool,

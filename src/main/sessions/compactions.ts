@@ -1,4 +1,4 @@
-import { isCompactionSummary } from '@loomdesk/engine-core'
+import { isCompactionSummary } from '@loomdesk/engine-core/sessions'
 import {
   type CoreSessionEvent,
   estimateRequestInputTokens,

@@ -1,4 +1,4 @@
-import { opensTurn } from '@loomdesk/engine-core'
+import { opensTurn } from '@loomdesk/engine-core/sessions'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import type { LiveBlock, SessionSearchHit, SessionSearchInput } from '@loomdesk/ipc/areas/session'
 import type { z } from 'zod'

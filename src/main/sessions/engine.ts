@@ -1,4 +1,5 @@
-import { openTelemetry, TarvoCore } from '@loomdesk/engine-core'
+import { TarvoCore } from '@loomdesk/engine-core/host'
+import { openTelemetry } from '@loomdesk/engine-core/telemetry'
 import type { ApprovalGate } from '../approvals/index.ts'
 import { type Logger, toEngineLogger } from '../platform/index.ts'
 

@@ -1,4 +1,6 @@
-import { buildWorkspaceMetadataWithInfo, resumeConversation, type SessionConfig } from '@loomdesk/engine-core'
+import { resumeConversation } from '@loomdesk/engine-core/extensions/continuity'
+import { buildWorkspaceMetadataWithInfo } from '@loomdesk/engine-core/git'
+import type { SessionConfig } from '@loomdesk/engine-core/host'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import { ALWAYS_ASK_TOOL_POLICIES } from '../approvals/index.ts'

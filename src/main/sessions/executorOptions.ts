@@ -1,4 +1,4 @@
-import type { ExecutorOptions } from '@loomdesk/engine-core'
+import type { ExecutorOptions } from '@loomdesk/engine-core/executors'
 
 type Bash = NonNullable<ExecutorOptions['bash']>
 type Search = NonNullable<ExecutorOptions['search']>

@@ -1,4 +1,4 @@
-import type { LoadedTool } from '@loomdesk/engine-core'
+import type { LoadedTool } from '@loomdesk/engine-core/host'
 import { z } from 'zod'
 import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionFields } from './sessionStore.ts'

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { ApplicationPrompt, TurnEnd as EngineTurnEnd, TurnInput } from '@loomdesk/engine-core'
+import type { ApplicationPrompt, TurnEnd as EngineTurnEnd, TurnInput } from '@loomdesk/engine-core/host'
 import { normalizeUserInput } from '@loomdesk/engine-shared'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { TurnEnd, TurnStamp } from '@loomdesk/ipc/areas/session'

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { TarvoCore } from '@loomdesk/engine-core'
+import type { TarvoCore } from '@loomdesk/engine-core/host'
 import { withoutAttachedPictures } from '@loomdesk/engine-shared'
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'

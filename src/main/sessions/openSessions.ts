@@ -1,4 +1,6 @@
-import { endProcessTree, findRipgrep, listExecutionEnvironments } from '@loomdesk/engine-core'
+import { listExecutionEnvironments } from '@loomdesk/engine-core/host'
+import { findRipgrep } from '@loomdesk/engine-core/ripgrep'
+import { endProcessTree } from '@loomdesk/engine-core/shell'
 import { localizedError } from '@loomdesk/ipc'
 import { executionEnvironmentChannels } from '@loomdesk/ipc/areas/executionEnvironment'
 import { contextTiers, modelContextWindow } from '@loomdesk/ipc/areas/provider'

@@ -1,4 +1,4 @@
-import type { SessionExtension } from '@loomdesk/engine-core'
+import type { SessionExtension } from '@loomdesk/engine-agents'
 import type { ContentBlock, ProviderMessage } from '@loomdesk/engine-shared'
 import { withoutMark } from '@loomdesk/ipc'
 

@@ -1,4 +1,4 @@
-import { resolveRealPath } from '@loomdesk/engine-core'
+import { resolveRealPath } from '@loomdesk/engine-core/access'
 import { isPathInside } from '@loomdesk/engine-shared'
 import type { RunningTurns } from './runningTurns.ts'
 import type { SessionEngines } from './sessionEngines.ts'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { basename, isAbsolute } from 'node:path'
-import { requireAvailableEnvironment } from '@loomdesk/engine-core'
+import { requireAvailableEnvironment } from '@loomdesk/engine-core/host'
 import { assertSafeSessionId, findRootSession } from '@loomdesk/engine-shared'
 import { localizedError, type ChannelRequest, SESSION_MODES, type SessionMode } from '@loomdesk/ipc'
 import type { ModelOption } from '@loomdesk/ipc/areas/provider'

@@ -1,4 +1,4 @@
-import type { SessionConfig, StartInput, StopOptions } from '@loomdesk/engine-core'
+import type { SessionConfig, StartInput, StopOptions } from '@loomdesk/engine-core/host'
 import type { ModelInfo } from '@loomdesk/engine-shared'
 import type { SessionServices } from './sessionServices.ts'
 import type { EngineRequest } from './surfaces/engineSurfaces.ts'

@@ -1,4 +1,4 @@
-import { TarvoCore } from '@loomdesk/engine-core'
+import { TarvoCore } from '@loomdesk/engine-core/host'
 import { expect, test, vi } from 'vitest'
 import { openApplication } from '../../../test/support/openApplication.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'

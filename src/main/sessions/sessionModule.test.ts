@@ -1,4 +1,4 @@
-import type { ApplicationPrompt } from '@loomdesk/engine-core'
+import type { ApplicationPrompt } from '@loomdesk/engine-core/host'
 import { expect, test } from 'vitest'
 import { HARMLESS_COMMAND, isTurnEnd } from './openSessions.fixture.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'

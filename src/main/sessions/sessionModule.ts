@@ -1,10 +1,6 @@
-import type {
-  ApplicationPrompt,
-  LateToolFamily,
-  SessionConfig,
-  SessionExtension,
-  SessionToolFamily,
-} from '@loomdesk/engine-core'
+import type { SessionExtension } from '@loomdesk/engine-agents'
+import type { ApplicationPrompt, SessionConfig } from '@loomdesk/engine-core/host'
+import type { LateToolFamily, SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import type { CoreSessionEvent, ProviderMessage } from '@loomdesk/engine-shared'
 import type { ChannelRequest, SessionMode } from '@loomdesk/ipc'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'

@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { opensTurn } from '@loomdesk/engine-core'
+import { opensTurn } from '@loomdesk/engine-core/sessions'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'

@@ -1,10 +1,6 @@
-import {
-  createBuiltinFamilies,
-  type LateToolFamily,
-  type SessionConfig,
-  type SessionToolFamily,
-  type ToolExecutors,
-} from '@loomdesk/engine-core'
+import type { SessionConfig } from '@loomdesk/engine-core/host'
+import type { LateToolFamily, SessionToolFamily } from '@loomdesk/engine-core/tool-index'
+import { createBuiltinFamilies, type ToolExecutors } from '@loomdesk/engine-core/tools'
 import { type AgentTool, withTimeout } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import { readLoadedTools, type StoredTool, writeLoadedTools } from './loadedTools.ts'

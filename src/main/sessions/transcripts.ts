@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { isContextMessage } from '@loomdesk/engine-core'
+import { isContextMessage } from '@loomdesk/engine-core/sessions'
 import {
   formatAttachmentContext,
   formatDisplayUserInput,

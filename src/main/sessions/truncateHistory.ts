@@ -1,4 +1,4 @@
-import { isCompactionSummary, isRequestToAgent } from '@loomdesk/engine-core'
+import { isCompactionSummary, isRequestToAgent } from '@loomdesk/engine-core/sessions'
 import { estimateRequestInputTokens, type ProviderMessage } from '@loomdesk/engine-shared'
 
 /**

@@ -1,4 +1,4 @@
-import type { ApplicationPrompt, TurnNotes } from '@loomdesk/engine-core'
+import type { ApplicationPrompt, TurnNotes } from '@loomdesk/engine-core/host'
 import { writeInternalUserNote } from '../../shared/internalUserNotes.ts'
 import type { SessionModule, SessionNote } from './sessionModule.ts'
 import type { SessionServices } from './sessionServices.ts'

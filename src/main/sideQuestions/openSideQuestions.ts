@@ -1,4 +1,4 @@
-import { describeSideQuestion, readSideQuestion } from '@loomdesk/engine-core'
+import { describeSideQuestion, readSideQuestion } from '@loomdesk/engine-core/side-questions'
 import { sideQuestionChannels } from '@loomdesk/ipc/areas/sideQuestion'
 import { serve } from '../ipc/index.ts'
 import { isSideAnswer, type SessionMailbox } from '../mailbox/index.ts'

@@ -1,4 +1,4 @@
-import { readSideQuestion } from '@loomdesk/engine-core'
+import { readSideQuestion } from '@loomdesk/engine-core/side-questions'
 import { type ProviderMessage, TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from '@loomdesk/engine-shared'
 import type { SessionManager, SessionRecord } from '../sessions/index.ts'
 

@@ -1,4 +1,4 @@
-import type { SideQuestionStore } from '@loomdesk/engine-core'
+import type { SideQuestionStore } from '@loomdesk/engine-core/side-questions'
 import type { SessionManager } from '../sessions/index.ts'
 
 /** Keeps side questions among the application's sessions, where people see them. */

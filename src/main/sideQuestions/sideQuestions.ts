@@ -3,7 +3,7 @@ import {
   createSideQuestionFork,
   createSideQuestionMailboxPublisher,
   readSideQuestion,
-} from '@loomdesk/engine-core'
+} from '@loomdesk/engine-core/side-questions'
 import type { ChannelRequest } from '@loomdesk/ipc'
 import type { SideQuestion, SideQuestionResult } from '@loomdesk/ipc/areas/sideQuestion'
 import type { SessionMailbox } from '../mailbox/index.ts'

@@ -1,4 +1,4 @@
-import { endProcessTree, listProcessTree } from '@loomdesk/engine-core'
+import { endProcessTree, listProcessTree } from '@loomdesk/engine-core/shell'
 
 interface Shell {
   pid: number

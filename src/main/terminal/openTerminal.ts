@@ -1,4 +1,4 @@
-import { getUserEnvironment } from '@loomdesk/engine-core'
+import { getUserEnvironment } from '@loomdesk/engine-core/sandbox'
 import { ptyChannels, terminalScheme } from '@loomdesk/ipc/areas/pty'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'

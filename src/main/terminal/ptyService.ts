@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { listProcessTree } from '@loomdesk/engine-core'
+import { listProcessTree } from '@loomdesk/engine-core/shell'
 import { locateProgram } from '@loomdesk/engine-shared'
 import type { OpenTerminal } from '@loomdesk/ipc/areas/pty'
 import type { ServiceBase } from '../service/index.ts'

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import { executableCandidates, isExecutableFile } from '@loomdesk/engine-core'
+import { executableCandidates, isExecutableFile } from '@loomdesk/engine-core/sandbox'
 import { localizedError } from '@loomdesk/ipc'
 
 // A pseudo-terminal that finds no program or folder starts all the same, and ends at once.

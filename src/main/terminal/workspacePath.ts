@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path'
-import { resolveRealPath } from '@loomdesk/engine-core'
+import { resolveRealPath } from '@loomdesk/engine-core/access'
 import { isPathInside } from '@loomdesk/engine-shared'
 
 /** Answers where the path really leads. It fails for one that leads out of the session's folder. */

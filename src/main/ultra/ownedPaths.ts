@@ -1,5 +1,5 @@
 import { relative, resolve, sep } from 'node:path'
-import { resolveRealPath } from '@loomdesk/engine-core'
+import { resolveRealPath } from '@loomdesk/engine-core/access'
 import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 
 /** Absent where nobody knows what a task changes. Empty where it changes nothing. */

@@ -1,4 +1,5 @@
-import { type BrowserExecutors, createEvidenceRecorder } from '@loomdesk/engine-core'
+import { createEvidenceRecorder } from '@loomdesk/engine-core/artifacts'
+import type { BrowserExecutors } from '@loomdesk/engine-core/tools'
 import { type AgentToolContext, describeToolCall } from '@loomdesk/engine-shared'
 import type { BrowserManager } from '../browser/index.ts'
 import { toEngineLogger } from '../platform/index.ts'

@@ -1,10 +1,6 @@
-import {
-  COMMAND_TIMEOUT_MS,
-  createDefaultExecutors,
-  declareBuiltinTool,
-  executeShellCommands,
-  type SecretExecutors,
-} from '@loomdesk/engine-core'
+import { createDefaultExecutors } from '@loomdesk/engine-core/executors'
+import { COMMAND_TIMEOUT_MS, executeShellCommands } from '@loomdesk/engine-core/shell'
+import { declareBuiltinTool, type SecretExecutors } from '@loomdesk/engine-core/tools'
 import {
   type AgentToolContext,
   describeToolCall,

@@ -1,4 +1,4 @@
-import type { SessionToolFamily } from '@loomdesk/engine-core'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import { type AgentToolContext, createTool, type ToolDeclaration } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { type ApprovalGate, confirmStep } from '../approvals/index.ts'

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { SessionFiles } from '@loomdesk/engine-core'
+import { SessionFiles } from '@loomdesk/engine-core/artifacts'
 import {
   createMediaBudgetState,
   findRootSession,

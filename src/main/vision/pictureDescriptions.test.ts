@@ -1,4 +1,4 @@
-import { SessionFiles } from '@loomdesk/engine-core'
+import { SessionFiles } from '@loomdesk/engine-core/artifacts'
 import { expect, test } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import { pngPicture } from '../../../test/support/picture.ts'

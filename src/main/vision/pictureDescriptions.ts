@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import type { SessionFiles } from '@loomdesk/engine-core'
+import type { SessionFiles } from '@loomdesk/engine-core/artifacts'
 import type { ImageBlock } from '@loomdesk/engine-shared'
 import { createDurableDirectory } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'

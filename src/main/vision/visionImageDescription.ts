@@ -1,4 +1,4 @@
-import { type MessageBuilderContribution, rewriteImages, type SessionExtension } from '@loomdesk/engine-core'
+import { type MessageBuilderContribution, rewriteImages, type SessionExtension } from '@loomdesk/engine-agents'
 import type { ImageBlock, ProviderMessage } from '@loomdesk/engine-shared'
 
 /** The engine knows it by this name. */

@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
-import { INSTALLED_FOLDERS, isPartOfRepository, runGit } from '@loomdesk/engine-core'
+import { INSTALLED_FOLDERS, runGit } from '@loomdesk/engine-core/git'
+import { isPartOfRepository } from '@loomdesk/engine-core/ripgrep'
 
 /** Installed packages and histories: large, and never the work of a person or an agent. */
 const LEFT_OUT: ReadonlySet<string> = new Set(['.git', '.hg', '.svn', '__pycache__', ...INSTALLED_FOLDERS])

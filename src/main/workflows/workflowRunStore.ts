@@ -1,4 +1,5 @@
-import { type BackgroundJobRecord, type BackgroundJobService, listSteps } from '@loomdesk/engine-core'
+import type { BackgroundJobRecord, BackgroundJobService } from '@loomdesk/engine-core/jobs'
+import { listSteps } from '@loomdesk/engine-core/workflows'
 import type { WorkflowDefinition, WorkflowStepResult, WorkflowVariables } from '@loomdesk/engine-shared'
 import { inTransaction } from '@loomdesk/engine-shared/db'
 import { getCurrentProcessIdentity, isProcessOwnerAlive, type ProcessOwner } from '@loomdesk/engine-shared/storage'

@@ -1,5 +1,10 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { createWorkflowRuntime, listSteps, type StepOutput, type WorkflowRunResult } from '@loomdesk/engine-core'
+import {
+  createWorkflowRuntime,
+  listSteps,
+  type StepOutput,
+  type WorkflowRunResult,
+} from '@loomdesk/engine-core/workflows'
 import {
   EMPTY_CONTENT_TEXT,
   formatError,

@@ -1,4 +1,4 @@
-import { compileWorkflowScript, InMemoryWorkflowRegistry, validateWorkflow } from '@loomdesk/engine-core'
+import { compileWorkflowScript, InMemoryWorkflowRegistry, validateWorkflow } from '@loomdesk/engine-core/workflows'
 import { formatError, isRecord, type WorkflowDefinition, type WorkflowProvenance } from '@loomdesk/engine-shared'
 import { StoredFile } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'

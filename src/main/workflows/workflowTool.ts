@@ -1,4 +1,4 @@
-import type { SessionToolFamily } from '@loomdesk/engine-core'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import { createTool, findRootSession } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import type { WorkflowRunner } from './workflowRunner.ts'

@@ -1,4 +1,4 @@
-import { buildStepPrompt, listAwaitedWords } from '@loomdesk/engine-core'
+import { buildStepPrompt, listAwaitedWords } from '@loomdesk/engine-core/workflows'
 import type { WorkflowStep, WorkflowStepResult } from '@loomdesk/engine-shared'
 import { writeInternalUserNote } from '../../shared/internalUserNotes.ts'
 import type { WorkflowRun } from './workflowRunStore.ts'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { GitError, runGit } from '@loomdesk/engine-core'
+import { GitError, runGit } from '@loomdesk/engine-core/git'
 
 /**
  * Fills the submodules of a new worktree, as far as the project has theirs. Each becomes a worktree of the project's own one,

@@ -1,6 +1,6 @@
 import { hash, randomUUID } from 'node:crypto'
 import { basename, join, resolve } from 'node:path'
-import { GitError, runGit } from '@loomdesk/engine-core'
+import { GitError, runGit } from '@loomdesk/engine-core/git'
 import type { SessionRecord } from '../sessions/index.ts'
 import { carryOver } from './carryOver.ts'
 import { findPlace, requirePlace } from './findPlace.ts'

@@ -1,6 +1,6 @@
 import { cp, lstat, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { runGit } from '@loomdesk/engine-core'
+import { runGit } from '@loomdesk/engine-core/git'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { splitList } from '../git/index.ts'
 import { unlessRefused } from './findPlace.ts'

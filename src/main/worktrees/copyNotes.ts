@@ -1,4 +1,4 @@
-import { runGit } from '@loomdesk/engine-core'
+import { runGit } from '@loomdesk/engine-core/git'
 import { unlessRefused } from './findPlace.ts'
 
 /**

@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
-import { runGit } from '@loomdesk/engine-core'
+import { runGit } from '@loomdesk/engine-core/git'
 import { splitList } from '../git/index.ts'
 import { unlessRefused } from './findPlace.ts'
 

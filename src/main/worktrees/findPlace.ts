@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { GitError, runGit } from '@loomdesk/engine-core'
+import { GitError, runGit } from '@loomdesk/engine-core/git'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 

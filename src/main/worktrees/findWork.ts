@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { INSTALLED_FOLDERS, runGit } from '@loomdesk/engine-core'
+import { INSTALLED_FOLDERS, runGit } from '@loomdesk/engine-core/git'
 import type { UnmergedWork } from '@loomdesk/ipc/areas/worktree'
 import { splitList } from '../git/index.ts'
 import { leaveOutCarried } from './carryOver.ts'

@@ -1,6 +1,6 @@
 import { existsSync, statSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
-import { resolveRealPath } from '@loomdesk/engine-core'
+import { resolveRealPath } from '@loomdesk/engine-core/access'
 import { localizedError } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { gitService } from '../git/index.ts'

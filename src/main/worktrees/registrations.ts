@@ -1,4 +1,5 @@
-import { resolveRealPath, runGit } from '@loomdesk/engine-core'
+import { resolveRealPath } from '@loomdesk/engine-core/access'
+import { runGit } from '@loomdesk/engine-core/git'
 
 /** What git knows of a worktree. It may be gone from the disk. */
 export interface Registration {

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { needsForeignFilters, runGit } from '@loomdesk/engine-core'
+import { needsForeignFilters, runGit } from '@loomdesk/engine-core/git'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'

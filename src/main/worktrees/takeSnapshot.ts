@@ -1,7 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { captureFiles, copyIndex, runGit, snapshotSettings } from '@loomdesk/engine-core'
+import { captureFiles, copyIndex, runGit, snapshotSettings } from '@loomdesk/engine-core/git'
 import { SNAPSHOT_MESSAGE } from './findWork.ts'
 
 /** All files of a checkout as they are, committed or not. */

@@ -1,4 +1,5 @@
-import { findFolderTarget, type SessionToolFamily } from '@loomdesk/engine-core'
+import { findFolderTarget } from '@loomdesk/engine-core/access'
+import type { SessionToolFamily } from '@loomdesk/engine-core/tool-index'
 import { createTool, findRootSession, type ToolDeclaration, withoutNulls } from '@loomdesk/engine-shared'
 import { z } from 'zod'
 import { type ApprovalGate, confirmStep } from '../approvals/index.ts'

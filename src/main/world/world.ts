@@ -1,4 +1,4 @@
-import type { ToolArtifactStore } from '@loomdesk/engine-core'
+import type { ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
 import type { DiagnosticStage, SystemComponent } from '@loomdesk/engine-shared'
 import type { Setting } from '@loomdesk/ipc'
 import type { ApprovalGate, ApprovalNeeds, GuardedPath, OpenFolder } from '../approvals/index.ts'

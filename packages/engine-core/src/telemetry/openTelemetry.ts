@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { type EngineLogger, formatError, leveledLog, type TelemetryService } from '@loomdesk/engine-shared'
-import { GlobalSettingsFile } from '../settings/globalSettings.ts'
+import { GlobalSettingsFile } from '../settings/index.ts'
 import { EngineTelemetry } from './engineTelemetry.ts'
 import { TelemetryLoggerSink } from './telemetryLoggerSink.ts'
 

@@ -1,4 +1,4 @@
-import type { LateToolFamily } from '@loomdesk/engine-core'
+import type { LateToolFamily } from '@loomdesk/engine-core/tool-index'
 import { checklistChannels } from '@loomdesk/ipc/areas/checklist'
 import type { ProjectResult } from '@loomdesk/ipc/areas/project'
 import { serve } from '../../ipc/index.ts'

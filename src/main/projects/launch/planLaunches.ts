@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { GitError, listExecutionEnvironments, runGit } from '@loomdesk/engine-core'
+import { GitError, runGit } from '@loomdesk/engine-core/git'
+import { listExecutionEnvironments } from '@loomdesk/engine-core/host'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { withFileLock } from '@loomdesk/engine-shared/storage'
 import { type ChannelAnswer, type ChannelRequest, localizedError } from '@loomdesk/ipc'

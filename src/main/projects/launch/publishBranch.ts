@@ -1,4 +1,4 @@
-import { runGit } from '@loomdesk/engine-core'
+import { runGit } from '@loomdesk/engine-core/git'
 import { gitService } from '../../git/index.ts'
 import type { ApprovalGate } from '../../approvals/index.ts'
 import type { ServiceBase } from '../../service/index.ts'

@@ -1,0 +1,1 @@
+export { createDefaultExecutors, type ExecutorOptions } from './defaultExecutors.ts'

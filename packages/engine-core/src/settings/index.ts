@@ -1,0 +1,1 @@
+export { type GlobalSettings, GlobalSettingsFile } from './globalSettings.ts'
