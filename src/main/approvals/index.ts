@@ -1,6 +1,6 @@
 export type { ApprovalGate, ApprovalNeeds } from './approvalGate.ts'
 export type { ToolCallRequest } from './approvalService.ts'
-export { createAutomationApproval, type AutomationTicket } from './automationAccess.ts'
+export { createAutomationApproval } from './automationAccess.ts'
 export { confirmInEveryMode, confirmStep } from './confirmStep.ts'
 export { openApprovals } from './openApprovals.ts'
 export type { GuardedPath, OpenFolder } from './ownFiles.ts'

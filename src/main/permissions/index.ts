@@ -1,9 +1,8 @@
-export { AccessLog, type AccessLogEntry } from './accessLog.ts'
+export { AccessLog } from './accessLog.ts'
 export {
   activeAccount,
   activeOrganization,
   activeRole,
-  ForbiddenError,
   PermissionGate,
   readActiveOrganization,
 } from './permissionGate.ts'

@@ -1,7 +1,9 @@
 import type { CustomRole } from '@loomdesk/access'
 import { beforeEach, expect, test } from 'vitest'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
-import { ForbiddenError, PermissionGate, readActiveOrganization, type AccessLogEntry } from './index.ts'
+import type { AccessLogEntry } from './accessLog.ts'
+import { PermissionGate, readActiveOrganization } from './index.ts'
+import { ForbiddenError } from './permissionGate.ts'
 
 let records: Omit<AccessLogEntry, 'at'>[]
 let gate: PermissionGate

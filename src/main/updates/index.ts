@@ -1,2 +1,1 @@
 export { openUpdates, type UpdateDesktop } from './openUpdates.ts'
-export type { Updater } from './updateService.ts'
