@@ -1,5 +1,4 @@
 import { dirname, join } from 'node:path'
-import { findRootSession } from '@loomdesk/engine-shared'
 import {
   artifactChannels,
   type ArtifactScope,
@@ -14,7 +13,7 @@ import { moveToTrash } from '../files/index.ts'
 import type { FolderStore } from '../folders/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionModule } from '../sessions/index.ts'
+import { resolveAgentFolder, type SessionModule } from '../sessions/index.ts'
 import { revealPath } from '../system/index.ts'
 import { ShownFolders } from '../watch/index.ts'
 import { AgentFiles } from './agentFiles.ts'
@@ -219,7 +218,7 @@ export function openArtifacts(needs: Needs) {
     approvals,
     services,
     files: new AgentFiles({
-      findFolder: (sessionId) => approvals.findCopy(sessionId) ?? sessions.resolveFolder(findRootSession(sessionId)),
+      findFolder: (sessionId) => resolveAgentFolder({ approvals, sessions }, sessionId),
       buildSessionScope: (sessionId) => approvals.buildSessionScope(sessionId),
     }),
     savePreview(sessionId: string, designId: string, png: Uint8Array) {

@@ -425,6 +425,7 @@ export class BrowserController {
     const stopped = Promise.withResolvers<never>()
     const stop = () => stopped.reject(signal?.reason)
     signal?.addEventListener('abort', stop)
+    const ended = new AbortController()
     const load = async () => {
       const answer = await this.view.send<NavigationAnswer>('Page.navigate', { url })
       if (this.#refusal !== undefined) throw new Error(this.#refusal)
@@ -432,7 +433,7 @@ export class BrowserController {
       if (answer.isDownload) return
       if (answer.errorText) throw loadFailure(answer.errorText)
       // None for another place in the same page.
-      if (answer.loaderId !== undefined) await this.#waitForDocument(answer.loaderId)
+      if (answer.loaderId !== undefined) await this.#waitForDocument(answer.loaderId, ended.signal)
       // It may have led on to where no agent goes.
       if (this.#refusal !== undefined) throw new Error(this.#refusal)
     }
@@ -451,11 +452,12 @@ export class BrowserController {
       throw error
     } finally {
       signal?.removeEventListener('abort', stop)
+      ended.abort()
     }
   }
 
   /** Pictures, fonts and the like are not waited for. */
-  #waitForDocument(loaderId: string): Promise<void> {
+  #waitForDocument(loaderId: string, ended: AbortSignal): Promise<void> {
     return new Promise((resolve) => {
       const check = () => {
         if (!this.#readyDocuments.has(loaderId)) return
@@ -463,6 +465,7 @@ export class BrowserController {
         resolve()
       }
       const stop = this.view.on('event', check)
+      ended.addEventListener('abort', stop, { once: true })
       check()
     })
   }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { basename } from 'node:path'
 import { findFileTargets } from '@loomdesk/engine-core/access'
-import { type AgentTool, createTool, findRootSession, isRecord } from '@loomdesk/engine-shared'
+import { type AgentTool, createTool, isRecord } from '@loomdesk/engine-shared'
 import { deliverableChannels } from '@loomdesk/ipc/areas/deliverables'
 import { z } from 'zod'
 import { documentMimeFor } from '../../shared/documents/documentMime.ts'
@@ -9,7 +9,7 @@ import type { ArtifactServices } from '../artifacts/index.ts'
 import type { DocumentService } from '../documents/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { World } from '../world/index.ts'
-import type { SessionModule } from '../sessions/index.ts'
+import { resolveAgentFolder, type SessionModule } from '../sessions/index.ts'
 import { readDeliveredFile } from './deliveredFile.ts'
 import { generateOfficeFile } from './generateOfficeFile.ts'
 import { listDeliverables, openDeliverable } from './keptDeliverables.ts'
@@ -26,8 +26,7 @@ interface Needs extends Pick<World, 'artifactStore'> {
 /** Lets agents hand over files and findings, which the session keeps for the person. */
 export function openDeliverables({ approvals, artifacts, artifactStore, documents, sessions }: Needs) {
   const buildSessionScope = (sessionId: string) => approvals.buildSessionScope(sessionId)
-  const findFolder = (sessionId: string) =>
-    approvals.findCopy(sessionId) ?? sessions.resolveFolder(findRootSession(sessionId))
+  const findFolder = (sessionId: string) => resolveAgentFolder({ approvals, sessions }, sessionId)
   const needs = { artifactStore, documents, buildSessionScope, openInPanel: artifacts.openInPanel }
 
   const createOfficeTool = (deliverables: SessionDeliverables): AgentTool =>

@@ -1,17 +1,12 @@
 import { createDefaultExecutors } from '@loomdesk/engine-core/executors'
 import { COMMAND_TIMEOUT_MS, executeShellCommands } from '@loomdesk/engine-core/shell'
 import { declareBuiltinTool, type SecretExecutors } from '@loomdesk/engine-core/tools'
-import {
-  type AgentToolContext,
-  describeToolCall,
-  findRootSession,
-  formatError,
-  maskWholeSecrets,
-} from '@loomdesk/engine-shared'
+import { type AgentToolContext, describeToolCall, formatError, maskWholeSecrets } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import { describeSecret, generateSecret } from '../../shared/secrets/passwordGenerator.ts'
 import type { BrowserManager } from '../browser/index.ts'
 import type { World } from '../world/index.ts'
+import { resolveAgentFolder } from '../sessions/index.ts'
 import type { AgentSecrets, StoreRequest } from './agentSecrets.ts'
 import { findAgentPlace } from './findAgentPlace.ts'
 import { SecretFiles } from './secretFiles.ts'
@@ -25,8 +20,7 @@ interface Needs extends Pick<World, 'approvals' | 'artifactStore' | 'sessions'> 
 
 /** Works with the person's secrets for agents, which never see one. */
 export function createSecretExecutors({ agentSecrets, approvals, artifactStore, sessions, pages }: Needs) {
-  const findFolder = (sessionId: string) =>
-    approvals.findCopy(sessionId) ?? sessions.resolveFolder(findRootSession(sessionId))
+  const findFolder = (sessionId: string) => resolveAgentFolder({ approvals, sessions }, sessionId)
   const placeOf = ({ sessionId }: AgentToolContext, { environment }: { environment?: string | undefined }) =>
     findAgentPlace(sessions, sessionId, environment)
   /** Shows the person what the call is about, with the names of the vault. */
