@@ -18,11 +18,12 @@ function openControl() {
   return { store, control, told, make }
 }
 
-test('the tasks of an automation stay in use, and all are counted, however many come later', () => {
+test('an automation is listed and counted, and its tasks stay in use, however many come later', () => {
   const { control, make } = openControl()
   make('first', true, { workflow: { workflowId: 'w', version: 1 } })
   for (let count = 0; count < 200; count++) make('later', false)
   expect(control.findWorkflowUser('w', 1)).toBe('first')
+  expect(control.list().at(-1)).toMatchObject({ name: 'first' })
   expect(control.readStatus()).toEqual({ total: 201, paused: 200 })
 })
 

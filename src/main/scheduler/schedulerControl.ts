@@ -95,13 +95,13 @@ export class SchedulerControl {
     this.#needs = needs
   }
 
-  /** The newest first. */
-  list({ enabled, limit }: ChannelRequest<'scheduler:list'> = {}): Automation[] {
+  /** The newest first. All of them, unless the caller wants only so many. */
+  list({ enabled, limit = Number.MAX_SAFE_INTEGER }: ChannelRequest<'scheduler:list'> = {}): Automation[] {
     const service = this.#needs.getService()
     const lastExecutions = service.getLastExecutions()
     const locale = this.#needs.getLocale()
     return service.store
-      .listSchedules({ ...(enabled !== undefined && { enabled }), ...(limit !== undefined && { limit }) })
+      .listSchedules({ ...(enabled !== undefined && { enabled }), limit })
       .map((record) => presentSchedulerSchedule(record, lastExecutions.get(record.externalId), locale))
   }
 
@@ -246,14 +246,14 @@ export class SchedulerControl {
 
   /** How many could run by themselves, and how many of them are paused. */
   readStatus(): { total: number; paused: number } {
-    const usable = this.#listAll().filter(({ problem }) => problem === undefined)
+    const usable = this.list().filter(({ problem }) => problem === undefined)
     return { total: usable.length, paused: usable.filter(({ enabled }) => !enabled).length }
   }
 
   /** For the person's own click outside of the window, where no card can be shown. Throws once all others have changed. */
   setAllEnabled(isOn: boolean): void {
     const failures: unknown[] = []
-    for (const { scheduleId, revision, enabled, problem } of this.#listAll()) {
+    for (const { scheduleId, revision, enabled, problem } of this.list()) {
       if (enabled === isOn || problem !== undefined) continue
       try {
         this.#setEnabled(isOn ? 'resume' : 'pause', { scheduleId, expectedRevision: revision })
@@ -345,13 +345,8 @@ export class SchedulerControl {
     })
   }
 
-  /** For what has to leave out none, however many there are. */
-  #listAll(): Automation[] {
-    return this.list({ limit: Number.MAX_SAFE_INTEGER })
-  }
-
   #findUser({ workflowId, version }: WorkflowLink): Automation | undefined {
-    return this.#listAll().find(({ workflow }) => workflow?.workflowId === workflowId && workflow.version === version)
+    return this.list().find(({ workflow }) => workflow?.workflowId === workflowId && workflow.version === version)
   }
 
   #tellChanged(operation: 'create' | 'update' | 'pause' | 'resume', scheduleId: string): Automation {
