@@ -17,7 +17,7 @@ import { AgentsNotice } from './AgentsNotice.tsx'
 import { ContinueButton } from './ContinueButton.tsx'
 import { Notice, type NoticeProps } from './Notice.tsx'
 import { findWorker, type PlanPlace } from './planCache.ts'
-import { describeStop, findStopReason } from './stopReason.ts'
+import { describeStop, findStopReason, waitsForBranch } from './stopReason.ts'
 import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
 import type { KnownPlan } from './useSessionPlan.ts'
 
@@ -28,7 +28,8 @@ export function PlanNotices({ place, plan, auto, assignments, heldNotices, edits
   const workerId = findWorker(place) ?? ''
   const worker = useSession(workerId)
   const [orphan, ...others] = droppedDependencyOrphans(plan.items)
-  const hasReadyTasks = readyItems(plan.items).length > 0
+  const held = assignments.filter(waitsForBranch)
+  const hasReadyTasks = readyItems(plan.items).some(({ id }) => !held.some(({ itemId }) => itemId === id))
   const stopReason = findStopReason(plan, auto, worker)
   const wasToGoOn = auto.mode !== 'off' && !stopReason
   // An agent looks for its next task when a turn ends. What became ready later would wait unnoticed.

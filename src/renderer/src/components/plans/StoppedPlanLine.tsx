@@ -1,22 +1,36 @@
 import type { ComposerPlace } from '../../contributions/index.ts'
+import { useTranslation } from '../../i18n/index.ts'
 import { useSession } from '../sessions/index.ts'
+import { translateEngineText } from '../sessions/translateEngineText.ts'
 import { NoticeLine } from '../ui/index.ts'
 import { ContinueButton } from './ContinueButton.tsx'
-import { describeStop, findStopReason } from './stopReason.ts'
+import { describeStop, findStopReason, waitsForBranch } from './stopReason.ts'
 import { useSessionPlan } from './useSessionPlan.ts'
 
-/** Says in the conversation that the agent no longer goes on with its plan, and lets it. */
+/** Says in the conversation why a plan does not go on: its agent has stopped, or the person's branch takes no commit now. */
 export function StoppedPlanLine({ sessionId }: ComposerPlace) {
   return sessionId === undefined ? null : <LineOfSession sessionId={sessionId} />
 }
 
 function LineOfSession({ sessionId }: { sessionId: string }) {
+  const { t } = useTranslation()
   const { plan, ...view } = useSessionPlan(sessionId)
   const worker = useSession(sessionId)
+  if (!plan || worker?.state === 'running' || worker?.state === 'waiting_approval') return null
+  const hindrance =
+    view.auto.mode === 'auto' && !worker?.agentsAtWork ? view.assignments.find(waitsForBranch)?.reason : undefined
+  if (hindrance !== undefined) {
+    return (
+      <NoticeLine tone="warning">
+        <span className="whitespace-normal">
+          {t('planPanel.workHeld')} {translateEngineText(hindrance)}
+        </span>
+      </NoticeLine>
+    )
+  }
   // A failed turn tells of itself, and whoever has reached their goal need do nothing.
-  const reason = plan && view.auto.mode === 'semi' ? findStopReason(plan, view.auto, worker) : undefined
-  const isAtWork = worker?.state === 'running' || worker?.state === 'waiting_approval'
-  if (!plan || !reason || reason === 'goal_met' || isAtWork) return null
+  const reason = view.auto.mode === 'semi' ? findStopReason(plan, view.auto, worker) : undefined
+  if (!reason || reason === 'goal_met') return null
   return (
     <NoticeLine tone="warning" action={<ContinueButton {...{ ...view, plan }} size="sm" />}>
       <span className="whitespace-normal">{describeStop(reason, view.auto)}</span>

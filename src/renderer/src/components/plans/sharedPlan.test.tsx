@@ -11,6 +11,7 @@ import { sessionOf } from '../sessions/sessions.fixture.ts'
 import { noAuto } from './noAuto.ts'
 import { PlanPanel } from './PlanPanel.tsx'
 import { planOf, taskOf } from './plans.fixture.ts'
+import { StoppedPlanLine } from './StoppedPlanLine.tsx'
 
 const assign = (itemId: string, fields: Partial<PlanAssignment>): PlanAssignment => {
   return { assignmentId: `of ${itemId}`, itemId, phase: 'implementation', status: 'working', rounds: 0, ...fields }
@@ -41,6 +42,7 @@ function show() {
     <AppStoreProvider>
       <WorkbenchContext value={{ now: () => ({ session: null }) } as Workbench}>
         <PlanPanel sessionId="shared" />
+        <StoppedPlanLine sessionId="shared" />
       </WorkbenchContext>
     </AppStoreProvider>,
   )
@@ -75,6 +77,7 @@ test('each task of a shared plan says who does it at what cost, and people can p
   await screen.findByRole('button', { name: /^backend · reviews · works · .+ · changes requested 2 times$/ })
   screen.getByText('$0.750')
   screen.getByText('waits to be taken over · A merge is under way.')
+  screen.getByText('Finished work waits for your branch. A merge is under way.')
   const user = userEvent.setup()
   await user.click(screen.getByRole('button', { name: 'c' }))
   screen.getByText('The review has requested changes 3 times. The last ones: It has no title.')

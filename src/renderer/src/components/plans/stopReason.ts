@@ -1,4 +1,5 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import type { PlanAssignment } from '@loomdesk/ipc/areas/ultra'
 import { i18n } from '../../i18n/index.ts'
 import { translateMessage } from '../../ipc/index.ts'
 import { planProgress } from './planRows.ts'
@@ -24,4 +25,9 @@ export function describeStop(reason: StopReason, { lastStopDetail }: KnownPlan['
   const sentence = i18n.t(`planPanel.stopped.${reason}`)
   if (lastStopDetail === undefined) return sentence
   return `${sentence} ${translateMessage(lastStopDetail)}`
+}
+
+/** Whether the work on a task is done, but cannot be brought to the person's branch now. That is tried every few seconds. */
+export function waitsForBranch({ phase, status, reason }: PlanAssignment): boolean {
+  return phase === 'integration' && reason !== undefined && status !== 'completed' && status !== 'blocked'
 }

@@ -124,7 +124,7 @@ function EffortDots({ steps, value, size = 'sm', ultraMode = false, raridAzevu =
   const tone = toneOf(current / Math.max(1, steps.length - 1))
   return (
     <span aria-hidden className={cn('flex items-center', size === 'sm' ? 'gap-0.5' : 'w-full justify-between px-2.5')}>
-      {ultraMode && <span className="mr-0.5 h-1.5 w-3 rounded-full bg-accent" />}
+      {ultraMode && <Icon icon={Waypoints} size="sm" className="mr-0.5 text-accent" />}
       {/* Its shape tells it from a step of the same colour. */}
       {ultraMode && raridAzevu && <span className="mr-1 size-1.5 rotate-45 bg-warning" />}
       {steps.map((step, index) => (
