@@ -64,6 +64,8 @@ export function AutomationEditor({ automation, action, onBack, onCreated, childr
   const save = async () => {
     setChecked(true)
     if (problem) return
+    // Before a model is asked, and paid.
+    if (!approver) throw new Error(t('automations.needsSession'))
     const time = isTimeNew ? await readTime() : undefined
     if (isTimeNew && !time) return
     setUnderstood(time)
@@ -113,6 +115,7 @@ export function AutomationEditor({ automation, action, onBack, onCreated, childr
       }}
     >
       {children}
+      {!automation && !approver && <p className="text-pretty text-warning">{t('automations.needsSession')}</p>}
       <AutomationForm
         fields={fields}
         isNew={!automation}

@@ -280,12 +280,18 @@ test('a deleted automation is gone from the list', async () => {
   expect(sent).toEqual([['delete', 3]])
 })
 
-test('without a conversation nothing is sent', async () => {
+test('without a conversation nothing is sent, and whoever begins an automation knows it at once', async () => {
   sessions = []
+  const needsSession = 'Open a conversation first. You confirm there what you change here.'
   const user = show({ filter: 'all', scheduleId: 'builds' })
   await user.type(await box('Name'), '!')
   await user.click(await button('Save'))
-  await screen.findByText('Automations needs a selected session in which you confirm this action.')
+  await screen.findByText(needsSession)
+  await giveUp(user)
+  await writeNew(user, 'Builds', 'every day')
+  screen.getByText(needsSession)
+  await user.click(await button('Save'))
+  await waitFor(() => expect(screen.getAllByText(needsSession)).toHaveLength(2))
   expect(sent).toEqual([])
   await giveUp(user)
 })

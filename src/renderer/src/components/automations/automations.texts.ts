@@ -43,7 +43,7 @@ const en = {
     scheduledStepRequestHint: '“Every weekday at nine, look through the failed builds and tell me why.”',
     scheduledStepReview: 'Look at the proposal',
     scheduledStepReviewHint: 'It says when the agent works, where, and what it may use. Nothing runs before your yes.',
-    needsSession: 'Automations needs a selected session in which you confirm this action.',
+    needsSession: 'Open a conversation first. You confirm there what you change here.',
     needsProject: 'An automation can only be made with a project open.',
     declined: 'You have said no, so nothing has changed.',
     conflict: 'The automation was changed meanwhile. Look at it again, and repeat your change if you still want it.',
