@@ -55,7 +55,7 @@ export function StepLines({ steps, requestsPerStep, onChange }: StepLinesProps) 
           <li
             key={id}
             data-step={id}
-            className="grid grid-cols-[20px_1fr_auto_auto] items-start gap-x-2 max-sm:grid-cols-[20px_1fr_auto]"
+            className="grid grid-cols-[20px_1fr_auto_auto] items-start gap-x-2 @max-lg:grid-cols-[20px_1fr_auto]"
           >
             <span className="pt-1 text-right text-subtle tabular-nums pointer-coarse:pt-3">{place + 1}</span>
             <Textarea
@@ -73,13 +73,13 @@ export function StepLines({ steps, requestsPerStep, onChange }: StepLinesProps) 
               options={WORKFLOW_STEP_KINDS.map((value) => ({ value, label: t(`workflows.kinds.${value}`) }))}
               value={kind}
               onChange={(event) => change(id, { kind: event.target.value as WorkflowStepKind })}
-              className="border-transparent bg-transparent text-muted max-sm:col-start-2 max-sm:row-start-2 max-sm:justify-self-start"
+              className="border-transparent bg-transparent text-muted @max-lg:col-start-2 @max-lg:row-start-2 @max-lg:justify-self-start"
             />
             <IconButton
               icon={X}
               label={t('workflows.removeStep', { position: place + 1 })}
               disabled={steps.length === 1}
-              className="max-sm:col-start-3 max-sm:row-start-1"
+              className="@max-lg:col-start-3 @max-lg:row-start-1"
               onClick={() => remove(place)}
             />
           </li>
