@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { formatError, formatRequestError, isRecord, parseJson } from '@loomdesk/engine-shared'
-import { localizedError } from '@loomdesk/ipc'
+import { localizedError, localizedText } from '@loomdesk/ipc'
 import type {
   OllamaModel,
   OllamaModelDetail,
@@ -29,6 +29,11 @@ const LOAD_TIMEOUT_MS = 30 * 60_000
 const RETRY_MS = 3_000
 /** What a proxy answers in place of a server behind it. */
 const NOT_THERE_YET = new Set([502, 503, 504])
+/** Servers also restart to bring themselves up to date. */
+const CUT_OFF = localizedText(
+  'The server has ended the connection. What has arrived stays there for the next attempt.',
+  'ollamaRefusal.cutOff',
+)
 /** A computer that shuts down may end its servers this long before the application. */
 const SHUTDOWN_MS = 10_000
 
@@ -215,7 +220,9 @@ class OllamaService {
       await followPull(response, report)
     } catch (error) {
       isUnderWay &&= isConnectionLost(error)
-      end = signal.aborted ? { phase: 'cancelled' } : { phase: 'error', error: formatRequestError(error) }
+      end = signal.aborted
+        ? { phase: 'cancelled' }
+        : { phase: 'error', error: isUnderWay ? CUT_OFF : formatRequestError(error) }
     }
     // The next start goes on with it.
     if (this.#isClosing) return

@@ -58,7 +58,9 @@ test('a download that a restart of the computer has cut short goes on once its s
   await second.close()
 
   await ollama.stop()
-  await expect.poll(() => phasesOf(heard('ollama-pull')).at(-1)).toBe('error')
+  await expect
+    .poll(() => heard('ollama-pull').at(-1))
+    .toMatchObject({ phase: 'error', error: expect.stringContaining('What has arrived stays there') })
   await restart(() => {
     const stored = readPulls()
     stored.pulls.push({ providerId: ollama.id })

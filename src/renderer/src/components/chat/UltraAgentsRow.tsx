@@ -28,8 +28,8 @@ export const UltraAgentsRow = memo(function UltraAgentsRow({ event: { id, taskId
     <div>
       <DisclosureButton isOpen={isOpen} onClick={toggle}>
         <Icon icon={Bot} size="sm" className="text-subtle" />
-        <span className="truncate">{t('agents.onPlan', { count: agents.length })}</span>
-        <span className="ml-auto shrink-0 pl-2 text-secondary text-subtle tabular-nums">
+        <span className="shrink-0">{t('agents.onPlan', { count: agents.length })}</span>
+        <span className="ml-auto truncate pl-2 text-secondary text-subtle tabular-nums">
           {groups
             .filter(({ name }) => counts.has(name))
             .map(({ name, tone }, index) => (

@@ -5,7 +5,7 @@ import { useState } from 'react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { formatModelSize } from '../../i18n/format.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
-import { invoke, isRemoteClient } from '../../ipc/index.ts'
+import { invoke, isRemoteClient, translateMessage } from '../../ipc/index.ts'
 import { tellFailure, useStore } from '../../store/index.ts'
 import { SubPage } from '../ui/SubPage.tsx'
 import {
@@ -200,7 +200,7 @@ function FailedPull({ failure, baseUrl, onRetry, onGoToUpload }: FailedPullProps
         onRetry={onRetry}
         action={<IconButton icon={X} size="sm" label={t('common.dismiss')} onClick={() => forgetFailedPull(failure)} />}
       >
-        {t('ollama.notDownloaded', { name: model })}: {error}
+        {t('ollama.notDownloaded', { name: model })}: {translateMessage(error)}
       </InlineError>
       {baseUrl !== undefined && REFUSED_KEY.test(error) && !isRemoteClient && (
         <PermissionHelp baseUrl={baseUrl} onGoToUpload={onGoToUpload} />

@@ -90,7 +90,9 @@ test('without a server one button leads to it, with several the person chooses',
   await screen.findByText('http://attic does not answer')
   expect(screen.queryByRole('tab')).toBeNull()
   await user.click(screen.getByRole('button', { name: 'All servers' }))
-  await user.click(await screen.findByRole('button', { name: /^desk/ }))
+  tell(pull({ providerId: 'desk', phase: 'error', error: 'No space left' }))
+  await user.click(await screen.findByRole('button', { name: /^desk.*“qwen3:8b” was not downloaded/ }))
+  await screen.findByText('“qwen3:8b” was not downloaded: No space left')
   await screen.findByRole('tab', { name: 'Installed 1' })
 })
 

@@ -161,6 +161,7 @@ const en = {
     },
   },
   ollamaRefusal: {
+    cutOff: 'The server has ended the connection. What has arrived stays there for the next attempt.',
     isDownloading: 'Another LoomDesk on this computer is downloading “{{model}}” already.',
     isPart:
       '“{{name}}” is one of {{count}} parts of a model. Ollama needs the whole model in a single file: join them with “llama-gguf-split --merge” first.',
@@ -335,6 +336,7 @@ const es: OllamaTexts = {
     },
   },
   ollamaRefusal: {
+    cutOff: 'El servidor ha cerrado la conexión. Lo que ha llegado se queda allí para el próximo intento.',
     isDownloading: 'Otro LoomDesk de este equipo ya está descargando «{{model}}».',
     isPart:
       '«{{name}}» es una de las {{count}} partes de un modelo. Ollama necesita el modelo entero en un solo archivo: únelas antes con «llama-gguf-split --merge».',
