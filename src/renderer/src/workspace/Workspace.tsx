@@ -37,7 +37,7 @@ function Window() {
   const { isPhone, session } = now
   const area = useRescuedFocus(view?.name ?? 'session')
   usePanelToggleFocus(now.isPanelOpen)
-  usePanelEvents(workbench, frame.rememberPanel)
+  usePanelEvents(workbench, frame.rememberPanel, openTab)
   useSessionLinks(workbench)
 
   const sidebar = <SessionSidebar />

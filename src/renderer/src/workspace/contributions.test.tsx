@@ -78,7 +78,13 @@ contribute('git', {
       label: 'settings.documents',
       icon: GitBranch,
       when: () => changed.getState() > 0,
-      Panel: ({ sessionId }) => <p>Changes of {sessionId}</p>,
+      opensWith: ({ kind, sessionId }) => (kind === 'browser:copied' ? sessionId : undefined),
+      Panel: ({ sessionId }) => (
+        <>
+          <p>Changes of {sessionId}</p>
+          <textarea aria-label="Search" />
+        </>
+      ),
     },
   ],
 })
@@ -137,6 +143,7 @@ const tabs = () => screen.queryAllByRole('tab').map((tab) => tab.textContent)
 const rowOf = (title: string) => within(screen.getByRole('navigation')).getByText(title)
 
 const showIn = (sessionId: string) => act(() => bridge.play({ kind: 'git-changed', sessionId, payload: {} }))
+const changeBeta = () => act(() => bridge.play({ kind: 'browser:copied', sessionId: 'Beta', payload: {} }))
 
 test('what an agent shows comes forward in its own session, but never over what the person is writing', async () => {
   const user = await openWorkspace()
@@ -152,6 +159,12 @@ test('what an agent shows comes forward in its own session, but never over what 
   expect(taken).toHaveLength(3)
   await user.click(rowOf('Beta'))
   await screen.findByText('History of Beta')
+
+  // What they see already is not offered.
+  changeBeta()
+  await user.type(await screen.findByRole('textbox', { name: 'Search' }), 'Mine')
+  changeBeta()
+  expect(screen.queryByRole('button', { name: 'Show' })).toBeNull()
 })
 
 test('each session has its own tab in the panel, and a tab comes when there is something to show', async () => {

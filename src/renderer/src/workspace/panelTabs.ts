@@ -40,6 +40,7 @@ export function usePanelTabs(session: SessionSummary | null, openTab: string | u
 export function usePanelEvents(
   { now, openPanel }: Workbench,
   remember: (sessionId: string, tab: string) => void,
+  openTab: string | undefined,
 ): void {
   useEffect(() => {
     let offer = 0
@@ -56,6 +57,8 @@ export function usePanelEvents(
         return
       }
       if (!isAvailable({ ...tab, when: undefined }, now(), session)) return
+      // The person sees it already.
+      if (!tab.take && tab.id === openTab) return
       const open = () => {
         tab.take?.(event)
         openPanel(tab.id)
@@ -70,7 +73,7 @@ export function usePanelEvents(
         })
       }
     })
-  }, [now, openPanel, remember])
+  }, [now, openPanel, remember, openTab])
 }
 
 function isWritingInPanel(): boolean {
