@@ -32,6 +32,7 @@ const PICK_TIMEOUT_MS = 120_000
 /** Pages can log without end. The newest entries stay. */
 const MAX_ENTRIES = 500
 const MAX_ENTRY_LENGTH = 4000
+const MAX_TITLE_LENGTH = 300
 
 export interface PageState {
   url: string
@@ -107,7 +108,7 @@ export class BrowserController {
     const { url, title, ...others } = this.#state
     // The person goes on from the address, in which their name may stand.
     const { watch } = this.protection
-    return { ...others, url: watch.redact(url), title: watch.redact(title) }
+    return { ...others, url: watch.redact(url), title: watch.redact(title).slice(0, MAX_TITLE_LENGTH) }
   }
   get viewport(): PageSize {
     return this.#viewport
@@ -197,8 +198,10 @@ export class BrowserController {
     return this.#whileAwake(async () => {
       const node = this.frames.requireNode(ref)
       const { backendNodeId, sessionId } = node
+      const requireAwake = this.#followAwake()
       await this.view.send('DOM.scrollIntoViewIfNeeded', { backendNodeId }, sessionId).catch(() => {})
       const kind = await this.frames.call(node, prepareTyping)
+      requireAwake()
       if (kind === 'value') {
         await this.frames.call(node, setValue, text.trim())
         return
@@ -219,8 +222,10 @@ export class BrowserController {
   /** For a secret that is being entered, as the next one. */
   async clickNow(ref: string): Promise<void> {
     const node = this.frames.requireNode(ref)
+    const requireAwake = this.#followAwake()
     if (await this.frames.call(node, chooseOption)) return
     const place = { ...(await this.frames.reach(node, ref)), button: 'left', clickCount: 1 }
+    requireAwake()
     await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mouseMoved', button: 'none' })
     await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mousePressed' })
     await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mouseReleased' })
@@ -339,6 +344,14 @@ export class BrowserController {
     await this.view.send('DOM.setFileInputFiles', { files, backendNodeId }, sessionId)
   }
 
+  /** The person leads the page elsewhere, whatever it asks them. Before it goes, it may ask whether they want to leave it. */
+  async takeOver(): Promise<void> {
+    this.driver = 'person'
+    this.#refuseSignIns()
+    // It may have closed by itself.
+    await this.answerDialog(false).catch(() => {})
+  }
+
   /** Nobody sees the page any more who could answer, or point at something. */
   leaveView(): void {
     this.cancelPickElement()
@@ -414,9 +427,23 @@ export class BrowserController {
   /** A page that asks the person something answers nobody until it has its answer. */
   async #unlessAsleep<Result>(work: () => Promise<Result>): Promise<Result> {
     try {
+      // Begun now, it would be done after the answer, when its caller has long heard that it failed.
+      if (this.#isWaiting) await this.#awake.promise
       return await Promise.race([this.#awake.promise, work()])
     } catch (error) {
       throw this.protection.redactError(error)
+    }
+  }
+
+  /**
+   * Answers a check for the moment in which a step takes effect. It fails once the page has asked the person something, as the
+   * caller has heard of that and may repeat the step.
+   */
+  #followAwake(): () => void {
+    const awake = this.#awake
+    return () => {
+      if (this.#isWaiting || this.#awake !== awake)
+        throw new Error('The page has asked the person something meanwhile.')
     }
   }
 
@@ -474,8 +501,7 @@ export class BrowserController {
   async #endBusyScript(): Promise<void> {
     // A page that is still to begin answers nothing either.
     await this.#prepared.catch(() => {})
-    // Then it waits for the person.
-    if (this.#dialog) return
+    if (this.#isWaiting) return
     const answer = this.view.send('Runtime.evaluate', { expression: '0' })
     await withTimeout(answer, BUSY_MS, 'The page is busy.').catch(() => this.view.send('Runtime.terminateExecution'))
   }

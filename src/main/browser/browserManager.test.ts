@@ -189,6 +189,28 @@ test('only where the person sees the page does it wait for their answer', async 
   expect(await manager.readPage('chat')).toEqual({ yaml: '- role: button [ref_1]', refCount: 1 })
 })
 
+test('a step that fails as the page asks something is not done after the answer, and the person may leave without one', async () => {
+  const { manager, views } = createManager()
+  await manager.navigate('chat', url)
+  await manager.readPage('chat')
+  manager.attach('chat')
+  const view = views[0]!
+  const ask = () => view.play('Page.javascriptDialogOpening', { type: 'confirm', message: 'Sure?' })
+  view.callFunction = () => {
+    ask()
+    return 'line'
+  }
+  await expect(manager.type('chat', 'ref_1', 'first')).rejects.toThrow('waits for the person')
+  await expect(manager.type('chat', 'ref_1', 'second')).rejects.toThrow('waits for the person')
+  await manager.requireVisibleTab('chat').controller.answerDialog(true)
+  expect(view.list('Input.insertText')).toEqual([])
+
+  ask()
+  await expect(manager.navigate('chat', `${url}agent`)).rejects.toThrow('waits for the person')
+  await manager.browse('chat', `${url}person`)
+  expect(view.list('Page.navigate')).toEqual([{ url }, { url: `${url}person` }])
+})
+
 test('only where the person sees the page are they asked to sign in, and only who has asked gets the password', async () => {
   const { manager, views } = createManager()
   await manager.navigate('chat', url)

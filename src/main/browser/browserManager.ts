@@ -441,6 +441,6 @@ export class BrowserManager {
 
 /** For the person: the page says itself what has failed, and they try again. */
 async function browse({ controller }: TabEntry, url: string): Promise<void> {
-  controller.driver = 'person'
+  await controller.takeOver()
   await controller.navigate(url, { retryDelaysMs: [] }).catch(() => {})
 }

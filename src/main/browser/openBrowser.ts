@@ -52,9 +52,9 @@ export function openBrowser({ sessions, registry, previews, artifactStore, deskt
   })
   const visible = (sessionId: string) => manager.requireVisibleTab(sessionId).controller
   /** For steps that lead to another page. */
-  const drive = (sessionId: string) => {
+  const drive = async (sessionId: string) => {
     const controller = visible(sessionId)
-    controller.driver = 'person'
+    await controller.takeOver()
     return controller
   }
 
@@ -71,9 +71,9 @@ export function openBrowser({ sessions, registry, previews, artifactStore, deskt
     'browser:settleCrash': ({ sessionId, reopen }) => manager.settleCrash(sessionId, reopen),
     'browser:tabRename': ({ sessionId, tabId, title }) => manager.renameTab(sessionId, tabId, title),
     'browser:navigate': ({ sessionId, url }) => manager.browse(sessionId, url),
-    'browser:goBack': ({ sessionId }) => drive(sessionId).goBack(),
-    'browser:goForward': ({ sessionId }) => drive(sessionId).goForward(),
-    'browser:reload': ({ sessionId }) => drive(sessionId).reload(),
+    'browser:goBack': async ({ sessionId }) => (await drive(sessionId)).goBack(),
+    'browser:goForward': async ({ sessionId }) => (await drive(sessionId)).goForward(),
+    'browser:reload': async ({ sessionId }) => (await drive(sessionId)).reload(),
     'browser:answerDialog': ({ sessionId, accept, text }) => visible(sessionId).answerDialog(accept, text),
     'browser:signIn': ({ sessionId, origin, credentials }) => visible(sessionId).signIn(origin, credentials),
     'browser:pickElement': ({ sessionId }) => visible(sessionId).pickElement(),
