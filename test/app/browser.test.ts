@@ -104,9 +104,15 @@ test('a person signs in, their agent orders in the same tab, and only their conv
   await page!.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
   await page!.getByRole('alertdialog').waitFor({ state: 'detached' })
 
+  const listDownloads = async () => (await ask(application, 'browser:downloads', { sessionId })).downloads
+  await ask(application, 'browser:navigate', { sessionId, url: `${url}receipt` })
+  await expect.poll(listDownloads).toMatchObject([{ name: 'receipt.txt', state: 'here' }])
   application.process.kill('SIGTERM')
   await application.ended()
   application = await computer.start()
+  const [receipt] = await listDownloads()
+  const { path } = await ask(application, 'browser:keepDownload', { sessionId, downloadId: receipt!.downloadId })
+  expect(readFileSync(path, 'utf8')).toBe('Paid')
   const other = await open('Rest')
   await browse(sessionId, '[Anna]')
   await browse(other, '[Nobody]')

@@ -12,6 +12,7 @@ export async function startShopSite(): Promise<string> {
       '/': name === undefined ? door : shop(name, card),
       '/sign-in': bigButton('I am Anna', "opener.postMessage('signed in', '*'); window.close()"),
       '/member': 'gold',
+      '/receipt': 'Paid',
       '/card': `<input aria-label="Card"><button onclick="parent.postMessage('paid with ' + document.querySelector('input').value, '*')">Pay</button>`,
     }
     response.setHeader('content-type', 'text/html')
@@ -21,6 +22,7 @@ export async function startShopSite(): Promise<string> {
       response.writeHead(401).end()
       return
     }
+    if (pathname === '/receipt') response.setHeader('content-disposition', 'attachment; filename=receipt.txt')
     // Without a date, so it would end with the browser.
     if (pathname === '/sign-in') response.setHeader('set-cookie', 'who=Anna')
     response.writeHead(pages[pathname] === undefined ? 404 : 200).end(pages[pathname])

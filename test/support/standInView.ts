@@ -86,5 +86,7 @@ export function standInViews(view: StandInView): EmbeddedViews {
     list: () => [],
     watchRequests: async () => {},
     onDownload: () => () => {},
+    listDownloads: () => [],
+    dropDownload: async () => {},
   }
 }

@@ -1,8 +1,9 @@
 import { EventEmitter } from 'node:events'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { BrowserProcess, type BrowserOptions, type OpenedPage } from './browserProcess.ts'
 import type { DevToolsEvent } from './devTools.ts'
+import { followDownloads, listDownloads, removeDownload } from './embeddedDownloads.ts'
 import { endLeftOver } from './profile.ts'
 import type { EmbeddedDownload, EmbeddedRequest, EmbeddedView, EmbeddedViews, ShellLog } from './shell.ts'
 
@@ -71,6 +72,16 @@ export class EmbeddedBrowsers implements EmbeddedViews {
   onDownload(listener: (download: EmbeddedDownload) => void): () => void {
     this.#downloadListeners.add(listener)
     return () => void this.#downloadListeners.delete(listener)
+  }
+
+  listDownloads(partition: string): EmbeddedDownload[] {
+    return listDownloads(this.#folderOf(partition)).map((download) => ({ ...download, partition }))
+  }
+
+  async dropDownload({ partition, id }: Pick<EmbeddedDownload, 'partition' | 'id'>): Promise<void> {
+    const running = await this.#partitions.get(partition)?.catch(() => undefined)
+    await running?.cancelDownload(id)
+    await removeDownload(this.#folderOf(partition), id)
   }
 
   async dispose(): Promise<void> {
@@ -180,6 +191,11 @@ class Partition {
     await this.#browser.devTools.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] })
   }
 
+  async cancelDownload(id: string): Promise<void> {
+    // It may have come already.
+    await this.#browser.devTools.send('Browser.cancelDownload', { guid: id }).catch(() => {})
+  }
+
   async end(): Promise<void> {
     // Without a page, they are kept already, and the browser has forgotten them.
     if (!this.#pages.isEmpty) await this.#keepCookies()
@@ -187,30 +203,17 @@ class Partition {
   }
 
   async #prepare(onDownload: (download: Omit<EmbeddedDownload, 'partition'>) => void): Promise<void> {
-    const { devTools, profile } = this.#browser
-    const folder = join(profile, 'downloads')
-    mkdirSync(folder, { recursive: true, mode: 0o700 })
-    const begun = new Map<string, string>()
+    const { devTools } = this.#browser
     devTools.listen(({ method, params, sessionId }) => {
       // Those of single pages are up to whoever drives them.
       if (method === 'Fetch.requestPaused' && sessionId === undefined) this.#decide(params as unknown as PausedRequest)
       // The browser may crash, and a sign-out has to last as well. With its last page, it has forgotten them.
       if (method === 'Page.loadEventFired' && !this.#pages.isEmpty) void this.#keepCookies()
-      const id = params['guid'] as string
-      if (method === 'Browser.downloadWillBegin') begun.set(id, params['suggestedFilename'] as string)
-      if (method !== 'Browser.downloadProgress' || params['state'] === 'inProgress') return
-      const name = begun.get(id)
-      begun.delete(id)
-      if (name !== undefined && params['state'] === 'completed') onDownload({ name, path: join(folder, id) })
     })
     await Promise.all([
       // Whatever else pages ask for is refused. A question would be no part of the page, and never be answered.
       devTools.send('Browser.grantPermissions', { permissions: ['clipboardSanitizedWrite'] }),
-      devTools.send('Browser.setDownloadBehavior', {
-        behavior: 'allowAndName',
-        downloadPath: folder,
-        eventsEnabled: true,
-      }),
+      followDownloads(this.#browser, onDownload),
       // Nothing matches it. But a page that begins without it could not be watched later.
       devTools.send('Fetch.enable', { patterns: [{ urlPattern: 'none:' }] }),
     ])

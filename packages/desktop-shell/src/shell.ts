@@ -250,8 +250,12 @@ export interface EmbeddedViews {
    * last page closes. WebSockets are no requests.
    */
   watchRequests(partition: string, mayLeave: (request: EmbeddedRequest) => boolean): Promise<void>
-  /** Answers a function that ends the subscription. */
+  /** Tells how files come. Answers a function that ends the subscription. */
   onDownload(listener: (download: EmbeddedDownload) => void): () => void
+  /** Those that have come, also in earlier runs, and that nobody has moved or removed since. */
+  listDownloads(partition: string): EmbeddedDownload[]
+  /** Ends one that is on its way, or removes the file. */
+  dropDownload(download: Pick<EmbeddedDownload, 'partition' | 'id'>): Promise<void>
 }
 
 /** A page with a DevTools session. It stands still until it gets `Runtime.runIfWaitingForDebugger`. */
@@ -283,10 +287,14 @@ export interface EmbeddedRequest {
   body?: Buffer
 }
 
-/** A file that a page has brought. It lies where only the person can reach it, and goes with its partition. */
+/** A file that a page brings. It lies where only the person can reach it, and goes with its partition. */
 export interface EmbeddedDownload {
   partition: string
+  id: string
   /** As the page calls it. */
   name: string
   path: string
+  state: 'coming' | 'here' | 'broken'
+  /** How much of it has come, where the server says how large it is. */
+  percent?: number
 }

@@ -52,6 +52,8 @@ const NO_TAB = localizedText(
 const CRASHED = localizedText('The page has crashed. Open it again with browser_navigate.', 'browserFailure.crashed')
 
 const OWN_PREFIX = 'persist:browser-'
+/** Where the pages of a session keep what they store, but for those of a preview. */
+export const ownPartition = (sessionId: string): string => OWN_PREFIX + sessionId
 const EPHEMERAL_PREFIX = 'loom-preview-'
 
 /** An address may hold a whole page. */
@@ -358,7 +360,7 @@ export class BrowserManager {
     if (this.#deleted.has(sessionId)) throw new Error(`Browser session ${sessionId} is being deleted.`)
     const known = this.#sessions.get(sessionId)
     if (known) return known
-    const partition = `${OWN_PREFIX}${sessionId}`
+    const partition = ownPartition(sessionId)
     const { broadcast, registry, views, now } = this.#needs
     registry.registerBrowser(sessionId, [partition])
     const browser = new SessionBrowser({

@@ -1,39 +1,50 @@
-import { randomUUID } from 'node:crypto'
 import { constants, existsSync, readFileSync } from 'node:fs'
-import { copyFile, mkdir, rm } from 'node:fs/promises'
+import { copyFile, mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join, parse } from 'node:path'
+import type { EmbeddedDownload, EmbeddedViews } from '@loomdesk/desktop-shell'
 import type { BrowserDownload } from '@loomdesk/ipc/areas/browser'
 
-interface WaitingDownload extends BrowserDownload {
-  sessionId: string
-  path: string
-}
-
-/** The files that pages have brought, until the person keeps them or not. */
+/** The files that pages bring, until the person keeps them or not. */
 export class Downloads {
-  readonly #waiting = new Map<string, WaitingDownload>()
+  readonly #views: Pick<EmbeddedViews, 'dropDownload' | 'listDownloads'>
+  /** By session, each by its id. */
+  readonly #sessions = new Map<string, Map<string, EmbeddedDownload>>()
+  readonly #nameOwnPartition: (sessionId: string) => string
 
-  list(sessionId: string): BrowserDownload[] {
-    return [...this.#waiting.values()]
-      .filter((download) => download.sessionId === sessionId)
-      .map(({ downloadId, name }) => ({ downloadId, name }))
+  constructor(
+    views: Pick<EmbeddedViews, 'dropDownload' | 'listDownloads'>,
+    nameOwnPartition: (sessionId: string) => string,
+  ) {
+    this.#views = views
+    this.#nameOwnPartition = nameOwnPartition
   }
 
-  add(sessionId: string, { name, path }: { name: string; path: string }): void {
-    const downloadId = randomUUID()
-    // A name from outside may hold a path.
-    const ownName = basename(name.replaceAll('\\', '/')).replace(/^\.+/, '') || 'download'
-    this.#waiting.set(downloadId, { downloadId, sessionId, name: ownName, path })
+  list(sessionId: string): BrowserDownload[] {
+    return [...this.#of(sessionId).values()].map(({ id, name, state, percent }) => ({
+      downloadId: id,
+      name: ownName(name),
+      state,
+      percent,
+    }))
+  }
+
+  follow(sessionId: string, download: EmbeddedDownload): void {
+    const downloads = this.#of(sessionId)
+    // The person may have called it off.
+    if (download.state === 'coming' && download.percent === undefined) downloads.set(download.id, download)
+    else if (downloads.has(download.id)) downloads.set(download.id, download)
   }
 
   /** Answers where it lies now. Nothing that is there is replaced. */
   async keep(sessionId: string, downloadId: string, folder = findDownloadsFolder()): Promise<string> {
-    const { name, path } = this.#require(sessionId, downloadId)
+    const { name, path, state } = this.#require(sessionId, downloadId)
+    // Those of a private profile go with it.
+    if (state !== 'here' || !existsSync(path)) throw new Error('This file is not there.')
     await mkdir(folder, { recursive: true })
-    const { name: stem, ext } = parse(name)
+    const { name: stem, ext } = parse(ownName(name))
     for (let number = 1; ; number++) {
-      const target = join(folder, number === 1 ? name : `${stem} (${number})${ext}`)
+      const target = join(folder, number === 1 ? stem + ext : `${stem} (${number})${ext}`)
       if (existsSync(target)) continue
       await copyFile(path, target, constants.COPYFILE_EXCL)
       await this.drop(sessionId, downloadId)
@@ -42,16 +53,32 @@ export class Downloads {
   }
 
   async drop(sessionId: string, downloadId: string): Promise<void> {
-    const { path } = this.#require(sessionId, downloadId)
-    this.#waiting.delete(downloadId)
-    await rm(path, { force: true })
+    const download = this.#require(sessionId, downloadId)
+    this.#of(sessionId).delete(downloadId)
+    await this.#views.dropDownload(download)
   }
 
-  #require(sessionId: string, downloadId: string): WaitingDownload {
-    const download = this.#waiting.get(downloadId)
-    if (download?.sessionId !== sessionId) throw new Error('This download is gone.')
+  #require(sessionId: string, downloadId: string): EmbeddedDownload {
+    const download = this.#of(sessionId).get(downloadId)
+    if (!download) throw new Error('This download is gone.')
     return download
   }
+
+  /** With those that an earlier run has left. */
+  #of(sessionId: string): Map<string, EmbeddedDownload> {
+    let downloads = this.#sessions.get(sessionId)
+    if (!downloads) {
+      const earlier = this.#views.listDownloads(this.#nameOwnPartition(sessionId))
+      downloads = new Map(earlier.map((download) => [download.id, download]))
+      this.#sessions.set(sessionId, downloads)
+    }
+    return downloads
+  }
+}
+
+/** A name from outside may hold a path. */
+function ownName(name: string): string {
+  return basename(name.replaceAll('\\', '/')).replace(/^\.+/, '') || 'download'
 }
 
 /** On Linux it has a name in the person's language. */

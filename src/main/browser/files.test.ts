@@ -1,5 +1,15 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import type { EmbeddedDownload } from '@loomdesk/desktop-shell'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { useFolder } from '../../../test/support/folder.ts'
@@ -90,12 +100,17 @@ test('a list that a clone links to another file stays as it is', () => {
 test('a kept download replaces nothing, and stays in the folder for it', async () => {
   const folder = useFolder()
   const target = join(folder, 'Downloads')
-  const downloads = new Downloads()
-  for (const name of ['a.txt', 'a.txt', '..\\../.bashrc']) {
-    const path = join(folder, `file ${name.length} ${Math.random()}`)
+  const earlier = ['a.txt', 'a.txt', '..\\../.bashrc'].map((name, index): EmbeddedDownload => {
+    const id = String(index)
+    const path = join(folder, id)
     writeFileSync(path, 'new')
-    downloads.add('chat', { name, path })
+    return { partition: 'of chat', id, name, path, state: 'here' }
+  })
+  const views = {
+    listDownloads: (partition: string) => (partition === 'of chat' ? earlier : []),
+    dropDownload: async ({ id }: { id: string }) => rmSync(join(folder, id), { force: true }),
   }
+  const downloads = new Downloads(views, (sessionId) => `of ${sessionId}`)
   mkdirSync(target)
   writeFileSync(join(target, 'a.txt'), 'old')
   for (const { downloadId } of downloads.list('chat')) {
@@ -105,4 +120,19 @@ test('a kept download replaces nothing, and stays in the folder for it', async (
   expect(readdirSync(target).toSorted()).toEqual(['a (2).txt', 'a (3).txt', 'a.txt', 'bashrc'])
   expect(readFileSync(join(target, 'a.txt'), 'utf8')).toBe('old')
   expect([downloads.list('chat'), readdirSync(folder)]).toEqual([[], ['Downloads']])
+})
+
+test('half a file is never kept, and one that was called off stays away', async () => {
+  const folder = useFolder()
+  const downloads = new Downloads({ listDownloads: () => [], dropDownload: async () => {} }, String)
+  const path = join(folder, 'part')
+  writeFileSync(path, 'ha')
+  const download: EmbeddedDownload = { partition: 'chat', id: '1', name: 'a.txt', path, state: 'coming' }
+  downloads.follow('chat', download)
+  downloads.follow('chat', { ...download, percent: 50 })
+  expect(downloads.list('chat')).toMatchObject([{ name: 'a.txt', percent: 50 }])
+  await expect(downloads.keep('chat', '1', folder)).rejects.toThrow('not there')
+  await downloads.drop('chat', '1')
+  downloads.follow('chat', { ...download, state: 'broken' })
+  expect(downloads.list('chat')).toEqual([])
 })

@@ -8,7 +8,7 @@ import { toEngineLogger } from '../platform/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule, SessionRecord } from '../sessions/index.ts'
 import { createBrowserExecutors } from './browserExecutors.ts'
-import { BrowserManager, type BrowserRegistry, type PreviewRegistry } from './browserManager.ts'
+import { BrowserManager, type BrowserRegistry, ownPartition, type PreviewRegistry } from './browserManager.ts'
 import { directNavigationUrl } from './directNavigation.ts'
 import { Downloads } from './downloads.ts'
 import { deleteChatScreenshots, ensureGitignored, saveScreenshot, sweepScreenshots } from './screenshotStore.ts'
@@ -33,7 +33,15 @@ const INTRODUCTION = `# Embedded browser
 
 const refuse = () => Promise.reject(new Error('The built-in browser needs the desktop application.'))
 const noDesktop = {
-  views: { open: refuse, clear: refuse, list: (): string[] => [], watchRequests: refuse, onDownload: () => () => {} },
+  views: {
+    open: refuse,
+    clear: refuse,
+    list: (): string[] => [],
+    watchRequests: refuse,
+    onDownload: () => () => {},
+    listDownloads: () => [],
+    dropDownload: refuse,
+  },
   sendPicture: () => {},
 }
 
@@ -41,13 +49,13 @@ const noDesktop = {
 export function openBrowser({ sessions, registry, previews, artifactStore, desktop, broadcast, log, now }: Needs) {
   const { views, sendPicture } = desktop ?? noDesktop
   const manager = new BrowserManager({ views, registry, previews, broadcast, sendPicture, log, now })
-  const downloads = new Downloads()
+  const downloads = new Downloads(views, ownPartition)
   const tellOfDownloads = (sessionId: string) =>
     broadcast({ kind: 'browser:downloads', sessionId, payload: { downloads: downloads.list(sessionId) } })
-  const stopFollowing = views.onDownload(({ partition, ...download }) => {
-    const sessionId = manager.findSession(partition)
+  const stopFollowing = views.onDownload((download) => {
+    const sessionId = manager.findSession(download.partition)
     if (sessionId === undefined) return
-    downloads.add(sessionId, download)
+    downloads.follow(sessionId, download)
     tellOfDownloads(sessionId)
   })
   const visible = (sessionId: string) => manager.requireVisibleTab(sessionId).controller

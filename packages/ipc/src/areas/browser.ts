@@ -40,10 +40,13 @@ export interface BrowserTabs {
   crashedPages: number
 }
 
-/** A file that a page has brought, until the person keeps it or not. */
+/** A file that a page brings, until the person keeps it or not. */
 export interface BrowserDownload {
   downloadId: string
   name: string
+  state: 'coming' | 'here' | 'broken'
+  /** How much of it has come, where that is known. */
+  percent?: number
 }
 
 /** What stands in a field that opens a list or a calendar. The window shows these, as a page in a picture cannot. */

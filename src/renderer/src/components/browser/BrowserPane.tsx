@@ -8,11 +8,12 @@ import { hasRoomForPanel } from '../../contributions/useIsPhone.ts'
 import { useWorkspaceKeybindings } from '../../contributions/useWorkspaceKeybindings.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
-import { pushToast, tellFailure, useStore } from '../../store/index.ts'
+import { tellFailure, useStore } from '../../store/index.ts'
 import { focusComposer } from '../sessions/focusComposer.ts'
 import { Button, ClosableTabs, IconButton, Spinner } from '../ui/index.ts'
 import { addElement, sendMark } from './addToDraft.ts'
 import { BrowserToolbar } from './BrowserToolbar.tsx'
+import { DownloadList } from './DownloadList.tsx'
 import { focusBrowser, focusPage, holdBrowser } from './focusBrowser.ts'
 import { PageAnnotator } from './PageAnnotator.tsx'
 import { PageQuestion, SignInQuestion } from './PageQuestion.tsx'
@@ -79,10 +80,6 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
   const rename = async () => {
     const title = await ask({ title: t('browser.rename'), label: t('browser.ownTitle'), initialValue: tab!.title })
     if (title !== null) await invoke('browser:tabRename', { sessionId, tabId: tab!.tabId, title })
-  }
-  const keep = async (downloadId: string) => {
-    const { path } = await invoke('browser:keepDownload', { sessionId, downloadId })
-    pushToast({ title: t('browser.kept'), description: path })
   }
   const settleCrash = (reopen: boolean) => invoke('browser:settleCrash', { sessionId, reopen })
   const nameOf = (tab: BrowserTab) => (tab.hasOwnTitle || !isEmpty(tab) ? tab.title : t('browser.newTab'))
@@ -169,23 +166,7 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
           </Button>
         </div>
       )}
-      {downloads.map(({ downloadId, name }) => (
-        <div key={downloadId} className="flex items-center gap-2 border-t border-border px-3 py-1">
-          <span className="min-w-0 flex-1 truncate" title={name}>
-            {t('browser.download', { name })}
-          </span>
-          <Button
-            size="sm"
-            variant="ghost"
-            onClick={() => run(invoke('browser:dropDownload', { sessionId, downloadId }))}
-          >
-            {t('browser.drop')}
-          </Button>
-          <Button size="sm" variant="secondary" onClick={() => run(keep(downloadId))}>
-            {t('browser.keep')}
-          </Button>
-        </div>
-      ))}
+      <DownloadList sessionId={sessionId} downloads={downloads} />
     </div>
   )
 }

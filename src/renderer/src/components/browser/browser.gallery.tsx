@@ -1,6 +1,7 @@
 import type { BrowserTab } from '@loomdesk/ipc/areas/browser'
 import type { Gallery } from '../../gallery/gallery.ts'
 import { BrowserToolbar } from './BrowserToolbar.tsx'
+import { DownloadList } from './DownloadList.tsx'
 import { PageAnnotator } from './PageAnnotator.tsx'
 import { PageQuestion, SignInQuestion } from './PageQuestion.tsx'
 
@@ -46,6 +47,16 @@ export default {
       <div className="relative h-72">
         <SignInQuestion origin="https://staging.example.com:8443" onAnswer={nothing} />
       </div>
+    ),
+    'Files that pages bring': (
+      <DownloadList
+        sessionId="chat"
+        downloads={[
+          { downloadId: '1', name: 'summer-collection-with-all-sizes-and-colours.zip', state: 'coming', percent: 34 },
+          { downloadId: '2', name: 'prices.xlsx', state: 'here' },
+          { downloadId: '3', name: 'film.mp4', state: 'broken' },
+        ]}
+      />
     ),
     'Drawing on a page': (
       <div className="relative h-60">
