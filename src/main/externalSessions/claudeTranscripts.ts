@@ -1,4 +1,4 @@
-import { open, readdir } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
@@ -11,6 +11,7 @@ import {
   matchesQuery,
   titleFrom,
 } from './conversation.ts'
+import { readRecordLines } from './recordLines.ts'
 
 export const claudeHome = () => process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
 
@@ -53,8 +54,7 @@ export async function readClaudeTranscript(sessionId: string): Promise<ExternalC
   let title: string | undefined
   let folder: string | undefined
   let lastId: unknown
-  await using file = await open(path)
-  for await (const line of file.readLines({ autoClose: false })) {
+  for await (const line of readRecordLines(path)) {
     const entry = parseJson(line)
     if (!isRecord(entry)) continue
     const { type, customTitle, uuid, cwd, isSidechain } = entry

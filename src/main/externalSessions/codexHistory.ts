@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { open, readdir, readFile } from 'node:fs/promises'
+import { readdir, readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { isRecord, parseJson } from '@loomdesk/engine-shared'
@@ -12,6 +12,7 @@ import {
   matchesQuery,
   titleFrom,
 } from './conversation.ts'
+import { readRecordLines } from './recordLines.ts'
 
 const codexHome = () => process.env.CODEX_HOME || join(homedir(), '.codex')
 const historyFile = () => join(codexHome(), 'thread_history_1.sqlite')
@@ -159,8 +160,7 @@ async function findParts(threadId: string, recordings: ReadonlyMap<string, Recor
 
 /** What the first line of a recording says of it. */
 async function readHead(path: string): Promise<Record<string, unknown>> {
-  await using file = await open(path)
-  for await (const line of file.readLines({ autoClose: false })) {
+  for await (const line of readRecordLines(path)) {
     const entry = parseJson(line)
     return isRecord(entry) && isRecord(entry.payload) ? entry.payload : {}
   }
