@@ -51,10 +51,10 @@ export function toInput(fields: SecretFields, entry?: ListedVaultEntry): Channel
   }
 }
 
-/** The origin of an address as people copy it, or undefined for what is none. */
+/** The origin of an address as people copy or type it, or undefined for what is none. */
 export function readWebsite(text: string): string | undefined {
   const address = text.trim()
   if (address === '' || address === '*') return address
-  const url = /^https:\/\//i.test(address) ? URL.parse(address) : null
-  return url && !url.username && !url.password ? url.origin : undefined
+  const url = URL.parse(address.includes('://') ? address : `https://${address}`)
+  return url?.protocol === 'https:' && !url.username && !url.password ? url.origin : undefined
 }

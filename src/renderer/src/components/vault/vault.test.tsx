@@ -104,7 +104,7 @@ test('the recovery key opens the vault as people copy it from paper', async () =
   expect(requests).toEqual([['unlock', { password: 'ab'.repeat(32), recovery: true }]])
 })
 
-test('a secret keeps its last line feed, and its website is the origin of what was pasted', async () => {
+test('a secret keeps its last line feed, and its website is the origin of an address without https', async () => {
   const user = await show()
   await user.click(await button('Add a secret'))
   await user.click(await button('Save'))
@@ -114,7 +114,7 @@ test('a secret keeps its last line feed, and its website is the origin of what w
   await user.click(await field('Secret'))
   await user.paste('line 1\nline 2\n')
   await user.click(await field('Website'))
-  await user.paste('HTTPS://Shop.Example/login?next=1')
+  await user.paste('Shop.Example/login?next=1')
   await user.type(await field('Tags'), ' one, , two ')
   await user.click(await button('Save'))
   await screen.findByRole('searchbox', { name: 'Search secrets' })
@@ -134,7 +134,7 @@ test('a secret keeps its last line feed, and its website is the origin of what w
   ])
 })
 
-test.each(['http://shop.example', 'https://ada:pw@shop.example', 'shop.example'])(
+test.each(['http://shop.example', 'https://ada:pw@shop.example', 'javascript:alert(1)'])(
   'the website %s is refused before anything is sent',
   async (website) => {
     const user = await show()

@@ -14,7 +14,7 @@ const en = {
     suggest: 'Suggest one',
     recoveryTitle: 'Keep your recovery key',
     recoveryHint:
-      'It opens the vault when you have forgotten the master password. It is shown only now: print it, or keep it with your papers.',
+      'It opens the vault when you have forgotten the master password. It is shown only now: write it down, or copy it to a safe place.',
     recoveryKept: 'I have kept it',
     recoveryKey: 'Recovery key',
     renewHint: 'Opens the vault when you have forgotten the master password. If yours is lost, make another one.',
@@ -214,7 +214,7 @@ const es: typeof en = {
     suggest: 'Sugerir una',
     recoveryTitle: 'Guarda tu clave de recuperación',
     recoveryHint:
-      'Abre la bóveda si olvidas la contraseña maestra. Solo se muestra ahora: imprímela o guárdala con tus papeles.',
+      'Abre la bóveda si olvidas la contraseña maestra. Solo se muestra ahora: apúntala o cópiala en un lugar seguro.',
     recoveryKept: 'La he guardado',
     recoveryKey: 'Clave de recuperación',
     renewHint: 'Abre la bóveda si olvidas la contraseña maestra. Si has perdido la tuya, crea otra.',
