@@ -13,7 +13,8 @@ interface PlanAutoSettingsProps extends Pick<KnownPlan, 'auto' | 'edits' | 'held
 export function PlanAutoSettings({ sessionId, plan, auto, edits, heldNotices }: PlanAutoSettingsProps) {
   const { t } = useTranslation()
   const isAtWork = useLiveRun(sessionId, ({ busy }) => busy)
-  const escalates = useSession(sessionId)?.planEscalation ?? true
+  const worker = useSession(sessionId)
+  const escalates = worker?.planEscalation ?? true
   const change = (work: Promise<void>) => void tellFailure(work, t('planPanel.autoFailed'))
   return (
     <div className="flex flex-col gap-3">
@@ -45,7 +46,7 @@ export function PlanAutoSettings({ sessionId, plan, auto, edits, heldNotices }: 
           {t(auto.stopping ? 'planPanel.stopping' : 'planPanel.softStop')}
         </Button>
       ) : (
-        <ContinueButton {...{ plan, auto, edits, heldNotices }} />
+        <ContinueButton {...{ plan, auto, edits, heldNotices, worker }} />
       )}
     </div>
   )

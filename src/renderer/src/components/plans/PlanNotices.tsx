@@ -17,7 +17,7 @@ import { AgentsNotice } from './AgentsNotice.tsx'
 import { ContinueButton } from './ContinueButton.tsx'
 import { Notice, type NoticeProps } from './Notice.tsx'
 import { findWorker, type PlanPlace } from './planCache.ts'
-import { describeStop, findStopReason, waitsForBranch } from './stopReason.ts'
+import { countTasksForAgents, describeStop, findStopReason, isAtRest, waitsForBranch } from './stopReason.ts'
 import { TaskDependenciesDialog } from './TaskDependenciesDialog.tsx'
 import type { KnownPlan } from './useSessionPlan.ts'
 
@@ -38,7 +38,8 @@ export function PlanNotices({ place, plan, auto, assignments, heldNotices, edits
     ({ itemId, hasFailed }) => hasFailed && plan.items.some(({ id, status }) => id === itemId && status === 'blocked'),
   )
   const canTryAgain = failed.length > 0 && wasToGoOn && !isForgotten && worker?.ultraMode && isAtRest(worker)
-  const goOn = <ContinueButton {...{ plan, auto, edits, heldNotices }} size="sm" />
+  const forAgents = countTasksForAgents({ plan, auto, assignments, heldNotices }, worker)
+  const goOn = <ContinueButton {...{ plan, auto, edits, heldNotices, worker }} size="sm" />
   return (
     <>
       {auto.goal && <Goal auto={auto} edits={edits} goal={auto.goal} />}
@@ -49,6 +50,7 @@ export function PlanNotices({ place, plan, auto, assignments, heldNotices, edits
         </Notice>
       )}
       {isForgotten && <RestNotice action={goOn} />}
+      {forAgents > 0 && <Notice action={goOn}>{t('planPanel.agentsReady', { count: forAgents })}</Notice>}
       {canTryAgain && <Notice action={goOn}>{t('planPanel.agentsFailed', { count: failed.length })}</Notice>}
       {heldNotices > 0 && <Notice action={goOn}>{t('planPanel.heldNotices', { count: heldNotices })}</Notice>}
       {orphan && (
@@ -83,11 +85,6 @@ function RestNotice({ action }: Pick<NoticeProps, 'action'>) {
     return () => clearTimeout(timer)
   }, [])
   return isLasting && <Notice action={action}>{t('planPanel.resting')}</Notice>
-}
-
-function isAtRest(worker: ReturnType<typeof useSession>): boolean {
-  if (!worker || worker.mode === 'plan' || worker.agentsAtWork) return false
-  return ['idle', 'completed', 'interrupted'].includes(worker.state)
 }
 
 type GoalProps = Pick<KnownPlan, 'auto' | 'edits'> & { goal: NonNullable<KnownPlan['auto']['goal']> }

@@ -1,7 +1,7 @@
 import { localizedError } from '@loomdesk/ipc/page'
 import type { PlanAuto, PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
 import type { ProfileListing } from '@loomdesk/ipc/areas/profile'
-import { act, render, screen, within } from '@testing-library/react'
+import { act, render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent, type UserEvent } from '@testing-library/user-event'
 import { createElement, useState, type ReactNode } from 'react'
 import { beforeEach, expect, test } from 'vitest'
@@ -373,6 +373,23 @@ test('a plan that has stopped says why, in the conversation as well, and its but
   const goal = { condition: 'All is well', verdict: 'not_met' } as const
   await change([taskOf('a', { status: 'done' })], { ...auto, goal, lastStopReason: 'no_progress' })
   expect(screen.getAllByRole('button', { name: 'Continue now' })).toHaveLength(2)
+})
+
+test('with Ultradesk, a plan says that its tasks wait for a word to the agents, and passes it on', async () => {
+  const told: string[] = []
+  bridge.answer({
+    'session:list': [sessionOf(sessionId, { ultraMode: true })],
+    'task:list': [],
+    'session:planContinueNow'({ sessionId: id }) {
+      told.push(id)
+      return { ...planOf(id, ++revision, items), auto: { ...noAuto, mode: 'auto' } }
+    },
+  })
+  const user = await open(taskOf('a'), taskOf('b'), taskOf('c', { dependsOn: ['a'] }))
+  expect(await screen.findAllByText('2 tasks are ready for the agents.')).toHaveLength(2)
+  await user.click(screen.getAllByRole('button', { name: 'Continue now' })[1]!)
+  expect(told).toEqual([sessionId])
+  await waitFor(() => expect(screen.queryByText(/are ready for/)).toBeNull())
 })
 
 test('a task of a project that no session works on can get the agents and files of the project', async () => {

@@ -1,5 +1,6 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { PlanAssignment } from '@loomdesk/ipc/areas/ultra'
+import { readyItems } from '../../../../shared/plans/planGraph.ts'
 import { i18n } from '../../i18n/index.ts'
 import { translateMessage } from '../../ipc/index.ts'
 import { planProgress } from './planRows.ts'
@@ -19,6 +20,21 @@ export function findStopReason(
   // The person has found more to do since, or has done the rest.
   if (lastStopReason === 'goal_met') return done < total ? undefined : lastStopReason
   return done === total && !goal ? undefined : lastStopReason
+}
+
+/** With Ultradesk, the agents of a plan begin when the person says so. Answers how many tasks wait for that. */
+export function countTasksForAgents(
+  { plan, auto, assignments, heldNotices }: Pick<KnownPlan, 'assignments' | 'auto' | 'heldNotices' | 'plan'>,
+  worker: SessionSummary | undefined,
+): number {
+  const haveBegun = assignments.some(({ status }) => status === 'working' || status === 'waiting')
+  const isAsked = worker?.ultraMode && auto.mode === 'off' && !haveBegun && heldNotices === 0 && isAtRest(worker)
+  return isAsked ? readyItems(plan.items).length : 0
+}
+
+export function isAtRest(worker: SessionSummary | undefined): boolean {
+  if (!worker || worker.mode === 'plan' || worker.agentsAtWork) return false
+  return ['idle', 'completed', 'interrupted'].includes(worker.state)
 }
 
 export function describeStop(reason: StopReason, { lastStopDetail }: KnownPlan['auto']): string {
