@@ -18,7 +18,7 @@ import { FailureRow } from './FailureRow.tsx'
 import { ProjectRow } from './ProjectRow.tsx'
 import { RemoveFolderDialog } from './RemoveFolderDialog.tsx'
 import { SessionRow } from './SessionRow.tsx'
-import { keyOfItem, listRows, projectKey, reorderKeys, type SidebarGroup, type SidebarRow } from './sidebarRows.ts'
+import { keyOfItem, listRows, projectKey, reorderKeys, sessionsIn, type SidebarGroup, type SidebarRow } from './sidebarRows.ts'
 import type { Arrangement } from './useArrangement.ts'
 import { useBranches } from './useBranches.ts'
 import { useFolding } from './useFolding.ts'
@@ -77,19 +77,44 @@ export function SessionList(props: SessionListProps) {
     },
   })
 
-  // A session that was opened elsewhere comes into sight, once. Its project opens: a line that came and went with it would
+  // A session that was opened elsewhere comes into sight, once. What holds it opens: a line that came and went with it would
   // push the others away from the pointer.
+  const openGroupOf = useEffectEvent((sessionId: string) => {
+    const group = groups.find((candidate) => sessionsIn(candidate).some(({ id }) => id === sessionId))
+    if (group) folding.openGroup(group.key)
+  })
   const showProject = useEffectEvent((row: SidebarRow | undefined) => {
     if (row?.kind === 'session' && row.session.projectId && row.isInProject) folding.openProject(row.session.projectId)
   })
   const shown = useRef(selectedSessionId)
   useEffect(() => {
     if (shown.current === selectedSessionId) return
-    shown.current = selectedSessionId
     const index = rows.findIndex(({ key }) => key === selectedSessionId)
+    if (index === -1 && selectedSessionId !== null) {
+      openGroupOf(selectedSessionId)
+      return
+    }
+    shown.current = selectedSessionId
     if (index !== -1) list.current?.scrollIntoView({ index })
     showProject(rows[index])
   }, [rows, selectedSessionId])
+
+  // So does what was opened of a project.
+  const { projectItem } = useContext(CircumstancesContext)
+  const openedItem = projectItem && `${projectItem.kind}:${projectItem.id}`
+  const showItem = useEffectEvent(() => {
+    if (!projectItem) return
+    const { kind, projectId } = projectItem
+    const group = groups.find(({ projects }) => projects.some(({ project }) => project.id === projectId))
+    if (group) folding.openGroup(group.key)
+    if (kind !== 'project') folding.openProject(projectId)
+  })
+  const shownItem = useRef(openedItem)
+  useEffect(() => {
+    if (shownItem.current === openedItem) return
+    shownItem.current = openedItem
+    showItem()
+  }, [openedItem])
 
   const drawRow = (_: number, row: SidebarRow) => {
     const isTabStop = row.key === tabStop

@@ -151,6 +151,14 @@ test('a board opens with its own conversation, which has no line and serves noth
   await user.click(list().getByText('Redesign'))
   await screen.findByText('Conversation a')
   expect(marked()).toBe('Redesign')
+  // What is found elsewhere shows where it belongs.
+  await user.click(screen.getByRole('button', { name: 'Show what is in “Site”' }))
+  for (const title of ['Orders', 'loose']) {
+    await user.click(list().getByRole('button', { name: 'work' }))
+    expect(lines()).toEqual(['work'])
+    await user.keyboard(`{Control>}k{/Control}${title}{Enter}`)
+    await waitFor(() => expect(marked()).toBe(title))
+  }
 
   // A new one is there before its conversation.
   const created = { ...board, id: 'new', title: 'Returns' }

@@ -6,7 +6,7 @@ import { projectKey } from './sidebarRows.ts'
 export function useFolding() {
   const [folding, setFolding] = useState(readFolding)
   const set = (state: keyof Folding, key: string, isIn: boolean) => {
-    setFolding({ ...folding, [state]: withKey(folding[state], key, isIn) })
+    setFolding((known) => ({ ...known, [state]: withKey(known[state], key, isIn) }))
     // What was forgotten meanwhile does not come back.
     const kept = readFolding()
     writeFolding({ ...kept, [state]: withKey(kept[state], key, isIn) })
@@ -19,6 +19,9 @@ export function useFolding() {
     toggle(key: string) {
       const state = key.startsWith(projectKey('')) ? 'open' : 'closed'
       set(state, key, !folding[state].has(key))
+    },
+    openGroup(key: string) {
+      if (folding.closed.has(key)) set('closed', key, false)
     },
     openProject(projectId: string) {
       const key = projectKey(projectId)
