@@ -153,7 +153,7 @@ export function createFlowboardTools(boards: AgentBoards): SessionToolFamily {
       }),
       defineEdit(
         'flowboard_create_node',
-        `Add a box to a flowboard. Without a position it goes where there is room. ${LAYOUT}`,
+        `Add a box to a flowboard. Say where: boxes without a position lie half over each other. ${LAYOUT}`,
         BoardInput.extend(NodeFields.shape),
         (diagram, { position, data, width, height }) => {
           const free = findFreePosition(diagram, position ?? { x: 0, y: 0 })

@@ -2,7 +2,7 @@ const en = {
   checkpoints: {
     title: 'Checkpoints',
     command: 'Undo what the agent did',
-    none: 'There are none yet. In a folder with a git repository, each message that you send makes one.',
+    none: 'There is nothing to undo yet. In a folder with a git repository, you can go back to before each message that you send.',
     before: 'Before “{{message}}”',
     restore: 'Files only',
     restoreOf: 'Files only: before “{{message}}”',
@@ -53,7 +53,7 @@ const es: typeof en = {
   checkpoints: {
     title: 'Puntos de control',
     command: 'Deshacer lo que hizo el agente',
-    none: 'Todavía no hay ninguno. En una carpeta con un repositorio de git, cada mensaje que envías crea uno.',
+    none: 'Todavía no hay nada que deshacer. En una carpeta con un repositorio de git, puedes volver a antes de cada mensaje que envías.',
     before: 'Antes de «{{message}}»',
     restore: 'Solo los archivos',
     restoreOf: 'Solo los archivos: antes de «{{message}}»',
