@@ -1,8 +1,9 @@
-import { constants, existsSync, readFileSync } from 'node:fs'
-import { copyFile, mkdir } from 'node:fs/promises'
+import { existsSync, readFileSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, join, parse } from 'node:path'
 import type { EmbeddedDownload, EmbeddedViews } from '@loomdesk/desktop-shell'
+import { copyNewFile, removeHalfWrittenFiles } from '@loomdesk/engine-shared/storage'
 import type { BrowserDownload } from '@loomdesk/ipc/areas/browser'
 
 /** The files that pages bring, until the person keeps them or not. */
@@ -42,11 +43,12 @@ export class Downloads {
     // Those of a private profile go with it.
     if (state !== 'here' || !existsSync(path)) throw new Error('This file is not there.')
     await mkdir(folder, { recursive: true })
+    removeHalfWrittenFiles(folder)
     const { name: stem, ext } = parse(ownName(name))
     for (let number = 1; ; number++) {
       const target = join(folder, number === 1 ? stem + ext : `${stem} (${number})${ext}`)
       if (existsSync(target)) continue
-      await copyFile(path, target, constants.COPYFILE_EXCL)
+      await copyNewFile(path, target)
       await this.drop(sessionId, downloadId)
       return target
     }

@@ -1,10 +1,10 @@
-import { lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, type Stats, statSync, writeFileSync } from 'node:fs'
-import { copyFile, lstat, rm } from 'node:fs/promises'
+import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmdirSync, type Stats, statSync } from 'node:fs'
+import { lstat } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
 import { resolveRealPath } from '@loomdesk/engine-core/access'
 import { encodeText } from '@loomdesk/engine-core/files'
 import { isPathInside } from '@loomdesk/engine-shared'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { copyNewFile, hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { localizedError } from '@loomdesk/ipc'
 import type { DocumentReading, WrittenDocument } from '@loomdesk/ipc/areas/documents'
 import type { TextEncoding } from '@loomdesk/ipc/areas/fs'
@@ -160,18 +160,11 @@ export class OpenLibrary {
     const source = await lstat(sourcePath)
     if (!source.isFile()) throw notFile(sourcePath)
     try {
+      if (existsSync(realPath)) throw exists(name)
       mkdirSync(dirname(realPath), { recursive: true })
-      // Copying looks at the source first, and would fail the same way beside somebody else's file.
-      writeFileSync(realPath, '', { flag: 'wx' })
+      await copyNewFile(sourcePath, realPath)
     } catch (error) {
       throw hasErrorCode(error, 'EEXIST') ? exists(name, error) : errorFrom(error, 'adjuntar', name)
-    }
-    try {
-      await copyFile(sourcePath, realPath)
-    } catch (error) {
-      // A full disk leaves half a copy.
-      await rm(realPath, { force: true })
-      throw errorFrom(error, 'adjuntar', name)
     }
     this.#needs.onChange(realPath)
     return { path: name, bytes: statSync(realPath).size, digest: await hashFile(realPath) }

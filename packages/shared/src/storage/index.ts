@@ -1,3 +1,4 @@
+export { copyNewFile } from './copyNewFile.ts'
 export {
   CorruptFileError,
   type JsonReading,
