@@ -1,10 +1,9 @@
 import { createHash } from 'node:crypto'
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join, relative, resolve } from 'node:path'
 import { copyIndex, GitError, type GitRun, type GitSetting } from '@loomdesk/engine-core/git'
 import { toSlashes } from '@loomdesk/engine-shared'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { hasErrorCode, withTemporaryFolder } from '@loomdesk/engine-shared/storage'
 import type { ChangedFile, ChangedLines, GitStatus } from '@loomdesk/ipc/areas/git'
 import { formatIndex } from './formatIndex.ts'
 import { git, isWithoutCommit, readFilters, splitList } from './git.ts'
@@ -210,8 +209,7 @@ async function withIndex<T>(
   { copyOf, entries }: { copyOf?: string; entries: readonly string[] },
   work: (index: string) => Promise<T>,
 ): Promise<T> {
-  const temporary = await mkdtemp(join(tmpdir(), 'loomdesk-index-'))
-  try {
+  return withTemporaryFolder(async (temporary) => {
     const index = join(temporary, 'index')
     if (copyOf === undefined) await writeFile(index, formatIndex(entries))
     else {
@@ -219,10 +217,8 @@ async function withIndex<T>(
       const input = entries.map((entry) => `${entry}\0`).join('')
       await git(folder, ['update-index', '-z', '--index-info'], { index, input, settings })
     }
-    return await work(index)
-  } finally {
-    await rm(temporary, { recursive: true, force: true })
-  }
+    return work(index)
+  })
 }
 
 /** Git knows the empty file and the empty folder without having stored them. */

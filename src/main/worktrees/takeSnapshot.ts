@@ -1,7 +1,6 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { captureFiles, copyIndex, runGit, snapshotSettings } from '@loomdesk/engine-core/git'
+import { withTemporaryFolder } from '@loomdesk/engine-shared/storage'
 import { SNAPSHOT_MESSAGE } from './findWork.ts'
 
 /** All files of a checkout as they are, committed or not. */
@@ -32,13 +31,4 @@ export function captureCheckout(checkout: string): Promise<Snapshot> {
     await copyIndex(resolve(checkout, path), index)
     return { head, committed, tree: await captureFiles(checkout, index) }
   })
-}
-
-export async function withTemporaryFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
-  const folder = await mkdtemp(join(tmpdir(), 'loom-ultra-indice-'))
-  try {
-    return await work(folder)
-  } finally {
-    await rm(folder, { recursive: true, force: true })
-  }
 }

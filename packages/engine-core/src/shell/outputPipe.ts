@@ -1,10 +1,9 @@
 import { execFile } from 'node:child_process'
 import { closeSync, constants, openSync } from 'node:fs'
-import { mkdtemp, readdir, rm, stat } from 'node:fs/promises'
 import { Socket } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { withTemporaryFolder } from '@loomdesk/engine-shared/storage'
 
 const runFile = promisify(execFile)
 
@@ -13,11 +12,6 @@ interface PipeEnds {
   writeFd: number
 }
 
-const FOLDER_PREFIX = 'loomdesk-output-'
-/** A pipe has its folder for some milliseconds. */
-const OLD_FOLDER_MS = 60_000
-
-let leftoversRemoved: Promise<void> | undefined
 let prepared: Promise<PipeEnds | undefined> | undefined
 
 /** As much as such a pipe holds. */
@@ -56,30 +50,17 @@ export function prepareOutputPipe(): void {
 
 async function openPipe(): Promise<PipeEnds | undefined> {
   if (process.platform === 'win32') return undefined
-  leftoversRemoved ??= removeLeftovers().catch(() => {})
-  let folder: string | undefined
   let readFd: number | undefined
   try {
-    folder = await mkdtemp(join(tmpdir(), FOLDER_PREFIX))
-    const path = join(folder, 'pipe')
-    await runFile('mkfifo', [path])
-    readFd = openSync(path, constants.O_RDONLY | constants.O_NONBLOCK)
-    return { readFd, writeFd: openSync(path, constants.O_WRONLY) }
+    return await withTemporaryFolder(async (folder) => {
+      const path = join(folder, 'pipe')
+      await runFile('mkfifo', [path])
+      readFd = openSync(path, constants.O_RDONLY | constants.O_NONBLOCK)
+      return { readFd, writeFd: openSync(path, constants.O_WRONLY) }
+    })
   } catch {
     // A full disk, for one. Commands must run then too, if only to make room.
     if (readFd !== undefined) closeSync(readFd)
     return undefined
-  } finally {
-    if (folder !== undefined) await rm(folder, { recursive: true, force: true })
-  }
-}
-
-/** Removes the folders of processes that were killed while they opened a pipe. */
-async function removeLeftovers(): Promise<void> {
-  const names = (await readdir(tmpdir())).filter((name) => name.startsWith(FOLDER_PREFIX))
-  for (const folder of names.map((name) => join(tmpdir(), name))) {
-    // It may be gone by now, or belong to somebody else.
-    const made = await stat(folder).catch(() => undefined)
-    if (made && Date.now() - made.mtimeMs > OLD_FOLDER_MS) await rm(folder, { recursive: true }).catch(() => {})
   }
 }

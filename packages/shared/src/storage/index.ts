@@ -40,4 +40,5 @@ export {
   readLinuxStat,
 } from './processIdentity.ts'
 export { type FileDamage, NewerFileError, refuseNewerFile, StoredFile } from './storedFile.ts'
+export { withTemporaryFolder } from './temporaryFolder.ts'
 export { writeFileAtomicPreservingMode } from './userFile.ts'
