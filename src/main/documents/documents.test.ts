@@ -115,6 +115,7 @@ test('each library has its place, and begins with its first document', async () 
   await invoke('documents:write', { folderPath: `${folder}/`, path: 'c.md', content })
   expect(await invoke('documents:list', { projectFilesId: 'p1' })).toMatchObject([{ path: 'b.md', bytes: 4 }])
   write(['docs/artefactos/x.loomart', ''], ['docs/node_modules/x.js', ''])
+  symlinkSync('itself', join(docs, 'itself'))
   expect(names(await invoke('documents:list', { projectId: 'p1' }))).toEqual([
     ['loom', [['sesiones', [['alone', ['a.md']]]]]],
     ['proyects', [['p1', ['b.md']]]],

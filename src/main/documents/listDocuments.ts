@@ -5,7 +5,7 @@ import { isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { DocumentEntry } from '@loomdesk/ipc/areas/documents'
 import { IGNORED_NAMES } from '../files/index.ts'
-import { errorFrom } from './documentError.ts'
+import { DocumentServiceError, errorFrom } from './documentError.ts'
 import { documentMimeFor } from '../../shared/documents/documentMime.ts'
 import { type DocumentRoot, isArtifactsName, locateDocument } from './documentRoot.ts'
 
@@ -79,8 +79,8 @@ async function describe(root: DocumentRoot, folder: Folder, entry: Dirent): Prom
   const isLink = entry.isSymbolicLink()
   if (isLink ? root.link !== undefined : !entry.isFile() && !entry.isDirectory()) return undefined
   const path = folder.path ? `${folder.path}/${name}` : name
-  const realPath = isLink ? locateDocument(root, path) : join(folder.realPath, name)
   try {
+    const realPath = isLink ? locateDocument(root, path) : join(folder.realPath, name)
     const stats = await (isLink ? stat : lstat)(realPath)
     const common = { name, path, realPath, modifiedAt: stats.mtime.toISOString() }
     if (stats.isDirectory()) {
@@ -90,7 +90,8 @@ async function describe(root: DocumentRoot, folder: Folder, entry: Dirent): Prom
     }
     return stats.isFile() ? { ...common, kind: 'file', mime: documentMimeFor(name), bytes: stats.size } : undefined
   } catch (error) {
-    if (hasErrorCode(error, 'ENOENT', 'ENOTDIR')) return undefined
+    const leadsNowhere = error instanceof DocumentServiceError && hasErrorCode(error.cause, 'ELOOP')
+    if (leadsNowhere || hasErrorCode(error, 'ENOENT', 'ENOTDIR')) return undefined
     throw errorFrom(error, 'leer', path)
   }
 }
