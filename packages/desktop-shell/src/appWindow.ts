@@ -3,7 +3,7 @@ import { pageOrigin } from './address.ts'
 import { Bridge } from './bridge.ts'
 import type { BrowserProcess, PageTarget } from './browserProcess.ts'
 import type { DevToolsEvent } from './devTools.ts'
-import { frameZoomScript } from './frameZoom.ts'
+import { hiddenBrowserScript } from './hiddenBrowser.ts'
 import type { PageServer } from './pageServer.ts'
 import type { PageStorage } from './pageStorage.ts'
 import { PageZoom } from './pageZoom.ts'
@@ -58,7 +58,7 @@ export class AppWindow implements ShellWindow {
   #crashed = false
   /** Whether the page is about to lead elsewhere, or to load again. */
   #isNavigating = false
-  #forwardsZoom = false
+  #hidesBrowser = false
   #isAsking = false
 
   /** Gives the waiting page its bridge and its place, then lets it load. */
@@ -242,8 +242,8 @@ export class AppWindow implements ShellWindow {
       case 'Page.loadEventFired':
         this.#events.emit('loaded')
         // The first page has no time to lose. Later ones have the script from the start.
-        if (!this.#forwardsZoom) this.#report(this.#forwardZoom(this.#needs.target.sessionId))
-        this.#forwardsZoom = true
+        if (!this.#hidesBrowser) this.#report(this.#hideBrowser(this.#needs.target.sessionId))
+        this.#hidesBrowser = true
         // The browser lets nobody ask for a page that the person has not touched yet.
         if (this.#options.confirmClose) this.#tell('Runtime.evaluate', { expression: '0', userGesture: true })
         break
@@ -251,7 +251,7 @@ export class AppWindow implements ShellWindow {
         // The browser itself reports pages, the page reports its frames.
         if (sessionId) {
           const frame = params['sessionId'] as string
-          Promise.all([this.#watchFrames(frame), this.#forwardZoom(frame)]).catch(() => {})
+          Promise.all([this.#watchFrames(frame), this.#hideBrowser(frame)]).catch(() => {})
         }
         break
       case 'Target.targetCrashed':
@@ -273,9 +273,8 @@ export class AppWindow implements ShellWindow {
     ])
   }
 
-  /** From frames to the page that they stand in. */
-  #forwardZoom(sessionId: string): Promise<unknown> {
-    return this.#needs.browser.devTools.send('Page.addScriptToEvaluateOnNewDocument', frameZoomScript, sessionId)
+  #hideBrowser(sessionId: string): Promise<unknown> {
+    return this.#needs.browser.devTools.send('Page.addScriptToEvaluateOnNewDocument', hiddenBrowserScript, sessionId)
   }
 
   /** Whether the window may show an address. What belongs outside is opened there. */

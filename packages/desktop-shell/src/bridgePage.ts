@@ -14,7 +14,6 @@ interface PageGlobals {
     ): void
   }
   addEventListener(type: string, listener: (event: Event) => void): void
-  getSelection(): { isCollapsed: boolean; containsNode(node: unknown, partly: boolean): boolean } | null
   reportError(error: unknown): void
   localStorage: {
     getItem(key: string): string | null
@@ -117,13 +116,6 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
   // Addresses that no web server answers, such as mail links, would start another program.
   page.navigation?.addEventListener('navigate', (event) => {
     if (event.downloadRequest === null && !/^https?:/.test(event.destination.url)) event.preventDefault()
-  })
-  // Where there is no text to copy or to change, the browser's menu is about web pages: printing, a code for phones.
-  page.addEventListener('contextmenu', (event) => {
-    const place = event.target as unknown as { closest(selector: string): unknown }
-    const selection = page.getSelection()
-    const isSelected = selection?.isCollapsed === false && selection.containsNode(place, true)
-    if (!isSelected && !place.closest(':read-write, [readonly]')) event.preventDefault()
   })
   // The shell hears of it and decides.
   if (settings.holdsWindow) page.addEventListener('beforeunload', (event) => event.preventDefault())

@@ -156,23 +156,46 @@ test('the page learns where a file lies that a person gives it, and nothing of o
   expect([await find(0), await find(1)]).toEqual([path, ''])
 })
 
-test('Ctrl with the wheel over a document in a frame reaches the page, also where no script may run', async () => {
+test('what is pressed and turned over a document in a frame reaches the page, also where no script may run', async () => {
   await page.evaluate(`
-    turned = 0
-    document.addEventListener('wheel', ({ ctrlKey, deltaY }) => (turned = ctrlKey && deltaY), { once: true })
+    heard = []
+    for (const type of ['wheel', 'keydown']) {
+      document.addEventListener(type, ({ ctrlKey, deltaY, key }) => ctrlKey && heard.push(deltaY ?? key))
+    }
     frame = Object.assign(document.createElement('iframe'), { sandbox: '', srcdoc: 'Hello' })
     frame.style = 'position: fixed; inset: 0; width: 100%; height: 100%'
     document.body.append(frame)
   `)
-  await page.mouse.move(200, 200)
+  await page.mouse.click(200, 200)
   await page.keyboard.down('Control')
   const turn = async () => {
     await page.mouse.wheel(0, -100)
-    return page.evaluate('turned')
+    return page.evaluate('heard')
   }
-  await expect.poll(turn).toBe(-100)
+  await expect.poll(turn).toContain(-100)
+  await page.keyboard.press('c')
+  await page.keyboard.press('k')
   await page.keyboard.up('Control')
+  await expect.poll(() => page.evaluate('heard.filter((one) => one !== -100)')).toEqual(['k'])
   await page.evaluate('frame.remove()')
+})
+
+test('no key and no menu of the browser comes into the window, and text can be edited as ever', async () => {
+  await page.evaluate(`
+    kept = []
+    // Once everybody else has heard of it.
+    const note = (event) => setTimeout(() => event.defaultPrevented || kept.push(event.key ?? event.type))
+    for (const type of ['keydown', 'contextmenu']) document.addEventListener(type, note)
+    document.body.append(document.createElement('textarea'))
+    document.querySelector('textarea').focus()
+  `)
+  const browserKeys = ['Control+f', 'Control+Shift+P', 'Control+r', 'Control+F4', 'F3', 'F5', 'F7', 'Shift+Escape']
+  for (const key of [...browserKeys, 'f', 'Escape', 'Control+v']) await page.keyboard.press(key)
+  await page.mouse.click(850, 550, { button: 'right' })
+  await page.locator('textarea').click({ button: 'right' })
+  const pressed = () => page.evaluate<string[]>('kept.filter((one) => !["Control", "Shift"].includes(one))')
+  await expect.poll(pressed).toEqual(['f', 'Escape', 'v', 'contextmenu'])
+  await page.evaluate('document.querySelector("textarea").remove()')
 })
 
 test('a file is saved whatever its kind, and the page hears where', async () => {

@@ -2,9 +2,6 @@ import { useEffect, useRef } from 'react'
 import type { Command } from '../contributions/commands.ts'
 import { isGlobalShortcutTarget, shortcutFromKeyboardEvent } from '../contributions/keybindings.ts'
 
-/** With these the browser closes the window, prints it or saves it as a web page. */
-const browserKeys: ReadonlySet<string> = new Set(['Mod+W', 'Mod+P', 'Mod+S'])
-
 /** Runs a command when its keys are pressed. */
 export function useShortcuts(commands: readonly Command[]): void {
   const latest = useRef(commands)
@@ -18,9 +15,9 @@ export function useShortcuts(commands: readonly Command[]): void {
       const command = isGlobalShortcutTarget(event.target)
         ? latest.current.find(({ binding }) => binding === shortcut)
         : undefined
-      // The browser has uses of its own for some of the others, too.
-      if (command || browserKeys.has(shortcut)) event.preventDefault()
-      command?.run()
+      if (!command) return
+      event.preventDefault()
+      command.run()
     }
     // Before those that listen to the window, such as the keys for the size of the interface.
     document.addEventListener('keydown', follow)
