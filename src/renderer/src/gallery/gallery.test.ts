@@ -78,6 +78,18 @@ test.concurrent('a tooltip keeps no press from what lies below it, nor lies over
   expect(await page.locator('[role=tooltip]').filter({ visible: true }).count()).toBe(0)
 })
 
+test.concurrent('what a dialog says can be marked and copied, and its title cannot', async ({ expect }) => {
+  const page = await gallery.open('desktop', 'Dialogs and toasts')
+  await page.getByRole('button', { name: 'Confirmation' }).click()
+  const dialog = page.getByRole('dialog')
+  const mark = async (text: Locator) => {
+    await text.dblclick()
+    return page.evaluate('getSelection().toString()')
+  }
+  expect(await mark(dialog.getByRole('heading'))).toBe('')
+  expect(await mark(dialog.getByRole('paragraph').first())).not.toBe('')
+})
+
 test.concurrent('a toast can be dismissed without closing the dialog below it', async ({ expect }) => {
   const page = await gallery.open('desktop', 'Dialogs and toasts')
   await page.getByRole('button', { name: 'Title only' }).click()
