@@ -18,7 +18,15 @@ import { FailureRow } from './FailureRow.tsx'
 import { ProjectRow } from './ProjectRow.tsx'
 import { RemoveFolderDialog } from './RemoveFolderDialog.tsx'
 import { SessionRow } from './SessionRow.tsx'
-import { keyOfItem, listRows, projectKey, reorderKeys, sessionsIn, type SidebarGroup, type SidebarRow } from './sidebarRows.ts'
+import {
+  keyOfItem,
+  listRows,
+  projectKey,
+  reorderKeys,
+  sessionsIn,
+  type SidebarGroup,
+  type SidebarRow,
+} from './sidebarRows.ts'
 import type { Arrangement } from './useArrangement.ts'
 import { useBranches } from './useBranches.ts'
 import { useFolding } from './useFolding.ts'
