@@ -1,10 +1,11 @@
 import { EventEmitter } from 'node:events'
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { BrowserProcess, type BrowserOptions, type OpenedPage } from './browserProcess.ts'
 import type { DevToolsEvent } from './devTools.ts'
 import { followDownloads, listDownloads, removeDownload } from './embeddedDownloads.ts'
 import { endLeftOver } from './profile.ts'
+import { replaceText } from './replaceText.ts'
 import type { EmbeddedDownload, EmbeddedRequest, EmbeddedView, EmbeddedViews, ShellLog } from './shell.ts'
 
 interface Needs {
@@ -235,9 +236,9 @@ class Partition {
     try {
       const { cookies } = await this.#browser.devTools.send<{ cookies: StoredCookie[] }>('Storage.getCookies')
       const lasting = cookies.filter(({ session }) => session)
-      writeFileSync(this.#cookieFile, JSON.stringify(lasting), { mode: 0o600 })
+      replaceText(this.#cookieFile, JSON.stringify(lasting), 0o600)
     } catch {
-      // The browser has ended already, or the disk is full. People sign in again.
+      // The browser has ended already, or the disk is full. The file stays as it was.
     }
   }
 
