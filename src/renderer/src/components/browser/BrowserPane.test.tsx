@@ -1,5 +1,5 @@
 import type { BrowserTab } from '@loomdesk/ipc/areas/browser'
-import { act, render, screen } from '@testing-library/react'
+import { act, render, screen, waitFor } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
 import { expect, test } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
@@ -21,6 +21,15 @@ const shop: BrowserTab = {
 }
 const news: BrowserTab = { ...shop, tabId: 'news', url: 'https://news.example.com/', title: 'News', isVisible: false }
 
+const renderPane = () =>
+  render(
+    <WorkbenchContext value={{} as Workbench}>
+      <BrowserPane sessionId={sessionId} />
+    </WorkbenchContext>,
+  )
+
+let first: ReturnType<typeof renderPane>
+
 async function show() {
   bridge.answer({
     'browser:tabList': { tabs: [shop, news], crashedPages: 0 },
@@ -30,11 +39,7 @@ async function show() {
     'browser:detach': undefined,
     'browser:cancelPickElement': undefined,
   })
-  render(
-    <WorkbenchContext value={{} as Workbench}>
-      <BrowserPane sessionId={sessionId} />
-    </WorkbenchContext>,
-  )
+  first = renderPane()
   await screen.findByRole('button', { name: 'Shop' })
   return userEvent.setup()
 }
@@ -76,4 +81,19 @@ test("a page's question takes the keys of whoever is in the browser, and of nobo
   expect(document.activeElement).toBe(screen.getByRole('button', { name: 'OK' }))
   change(shop, news)
   expect(document.activeElement).toBe(address)
+})
+
+test('a panel that closes slowly leaves the page to the one that has taken its place', async () => {
+  await show()
+  let isShown = true
+  bridge.answer({
+    'browser:attach': () => void (isShown = true),
+    'browser:detach': () => void (isShown = false),
+  })
+  const next = renderPane()
+  first.unmount()
+  await screen.findByRole('button', { name: 'Shop' })
+  expect(isShown).toBe(true)
+  next.unmount()
+  await waitFor(() => expect(isShown).toBe(false))
 })

@@ -38,6 +38,9 @@ const buttons = ['left', 'middle', 'right', 'back', 'forward'] as const
 /** By the sum of those that are held. */
 const heldButtons = [undefined, 'left', 'right', undefined, 'middle'] as const
 
+/** The one that shows the page now. Another may still be closing, as the panel does where it lies over the conversation. */
+let shownOn: HTMLCanvasElement | undefined
+
 /**
  * Shows the page in view as if it stood in the window: draws its pictures, and hands it what the person does there. Answers a
  * function that ends it.
@@ -72,6 +75,7 @@ export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onFi
     return { ...field, bounds }
   }
 
+  shownOn = canvas
   void invoke('browser:attach', { sessionId })
   const resizing = new ResizeObserver(() => {
     const { x, y, width, height } = place.getBoundingClientRect()
@@ -194,7 +198,7 @@ export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onFi
     stopPictures()
     // A choice left open would keep the next one from starting.
     invoke('browser:cancelPickElement', { sessionId }).catch(() => {})
-    void invoke('browser:detach', { sessionId })
+    if (shownOn === canvas) void invoke('browser:detach', { sessionId })
   }
 }
 
