@@ -43,7 +43,7 @@ export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
       {names && (
         <p className="flex max-w-[85%] items-center gap-1.5 text-muted">
           <Icon icon={Paperclip} size="sm" label={t('chat.attachments')} className="text-subtle" />
-          <span className="min-w-0 wrap-anywhere">{names}</span>
+          <span className="min-w-0 wrap-anywhere">{showHiddenCharacters(names)}</span>
         </p>
       )}
       {/* The turn left no answer that could carry it. */}

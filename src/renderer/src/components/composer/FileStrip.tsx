@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { formatBytes } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import type { PendingUpload } from '../attachments/index.ts'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { Button, cn, Icon, IconButton, InlineError, Progress } from '../ui/index.ts'
 
 interface FileStripProps {
@@ -39,13 +40,21 @@ export function FileStrip({
         </div>
       )}
       <ul aria-label={t('composer.attachments')} className="flex flex-wrap gap-2 empty:hidden">
-        {attached.map(({ id, name, sizeBytes }) => (
-          <Chip key={id} name={name} fact={formatBytes(sizeBytes)}>
-            {onRemove && (
-              <IconButton icon={X} size="sm" label={t('composer.removeFile', { name })} onClick={() => onRemove(id)} />
-            )}
-          </Chip>
-        ))}
+        {attached.map(({ id, sizeBytes, ...file }) => {
+          const name = showHiddenCharacters(file.name)
+          return (
+            <Chip key={id} name={name} fact={formatBytes(sizeBytes)}>
+              {onRemove && (
+                <IconButton
+                  icon={X}
+                  size="sm"
+                  label={t('composer.removeFile', { name })}
+                  onClick={() => onRemove(id)}
+                />
+              )}
+            </Chip>
+          )
+        })}
         {pending.map((upload) => (
           <UploadChip
             key={upload.clientId}
@@ -61,7 +70,8 @@ export function FileStrip({
 
 function UploadChip({ upload, onCancel, onRetry }: { upload: PendingUpload; onCancel(): void; onRetry(): void }) {
   const { t } = useTranslation()
-  const { name, sizeBytes, sentBytes, error, cancelling } = upload
+  const { sizeBytes, sentBytes, error, cancelling } = upload
+  const name = showHiddenCharacters(upload.name)
   const percent = sizeBytes > 0 ? Math.round((sentBytes / sizeBytes) * 100) : 100
   return (
     <Chip
