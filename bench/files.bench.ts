@@ -14,6 +14,8 @@ import { timeFromInput } from './timeFromInput.ts'
 
 const ROUNDS = 9
 const LINES = 50_000
+/** For how long people hold a button. What a press begins is on its way by then. */
+const PRESS_MS = 80
 
 declare global {
   /** On the page. */
@@ -79,7 +81,7 @@ async function timeToText(page: Page, name: string): Promise<number> {
     // In a list, because the page's answer would be waited for.
     `globalThis.opened = [(${String(timeFromInput)})('click', () => document.querySelector('.cm-line'))]`,
   )
-  await button.click()
+  await button.click({ delay: PRESS_MS })
   const [duration] = await page.evaluate(() => Promise.all(opened))
   return duration
 }

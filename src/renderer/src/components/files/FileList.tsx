@@ -2,6 +2,7 @@ import type { ChangedFile } from '@loomdesk/ipc/areas/git'
 import { useTranslation } from '../../i18n/index.ts'
 import { ListRow } from '../ui/index.ts'
 import { ChangeMark } from './ChangeMark.tsx'
+import { documentOf } from './fileDocuments.ts'
 import { splitPath } from './filePath.ts'
 import { useWorkspaceFiles } from './useWorkspaceFiles.ts'
 
@@ -26,6 +27,8 @@ export function FileList({ sessionId, paths, changed }: FileListProps) {
             <ListRow
               aria-current={path === active || undefined}
               title={path}
+              // The reading begins with the press, as in the tree.
+              onPointerDown={() => documentOf(sessionId, path)}
               onClick={() => openFile(path)}
               className="-outline-offset-2"
             >

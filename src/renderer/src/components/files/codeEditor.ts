@@ -22,6 +22,7 @@ interface CodeEditorNeeds {
 export class CodeEditor {
   readonly #view: EditorView
   readonly #writing = new Compartment()
+  readonly #firstShown = Promise.withResolvers<void>()
   #isShown = false
   #lineToReveal: number | undefined
   #awaitsFocus = false
@@ -62,10 +63,16 @@ export class CodeEditor {
     return this.#view.state.doc
   }
 
+  /** Resolves when it has come onto the page for the first time. */
+  get firstShown(): Promise<void> {
+    return this.#firstShown.promise
+  }
+
   /** Answers a function that takes it from the page again. */
   show(place: HTMLElement): () => void {
     place.append(this.#view.dom)
     this.#isShown = true
+    this.#firstShown.resolve()
     if (this.#scroll) this.#view.dispatch({ effects: this.#scroll })
     this.#scroll = undefined
     if (this.#lineToReveal !== undefined) this.reveal(this.#lineToReveal)

@@ -42,6 +42,9 @@ interface Origin {
 /** A pause in the writing after which the text is kept for the next start. */
 const KEPT_AFTER_MS = 300
 
+/** Longer than a press that opens a file. It is read from the press on, and shown with the release. */
+const PRESS_MS = 500
+
 /** By then, what has just been drawn is on the screen. */
 const PICTURE_MS = 50
 
@@ -154,7 +157,10 @@ export class FileDocument {
       const preview =
         first?.isBeginning && this.#edit(toOrigin(first), { isReadOnly: first.isReadOnly, isPreview: true })
       // The rest holds the page up for a moment, so the picture comes before it.
-      if (preview) await new Promise((resolve) => setTimeout(resolve, PICTURE_MS))
+      if (preview) {
+        await Promise.race([preview.firstShown, wait(PRESS_MS)])
+        await wait(PICTURE_MS)
+      }
       const [reading, draft] = await Promise.all([preview ? this.#read() : first, keptDraft])
       if (draft) this.#restore(draft, reading)
       else if (!reading) this.#store.set({ kind: 'missing' })
@@ -281,6 +287,8 @@ export class FileDocument {
     return this.#lane
   }
 }
+
+const wait = (duration: number) => new Promise((resolve) => setTimeout(resolve, duration))
 
 const isEditable = ({ binary, truncated }: FileReading) => !binary && !truncated
 
