@@ -5,6 +5,7 @@ import { Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { CERTIFICATE_PATH, startModelRegistry, startOllamaServer } from '../support/ollama/index.ts'
 import { createShop } from '../support/shop.ts'
+import { allow } from './allow.ts'
 import { ask } from './ask.ts'
 
 async function openWorld() {
@@ -74,9 +75,7 @@ test('a person gets a model for their own server, works with it, and an agent ge
   const letDownload = ollama.hold('downloading')
   await message.fill('Get me a small coding model')
   await message.press('Enter')
-  for (const question of ['Search for models?', 'Download a model?']) {
-    await page.getByRole('region', { name: question }).getByRole('button', { name: 'Just this once' }).click()
-  }
+  for (const question of ['Search for models?', 'Download a model?']) await allow(page, question)
   await page.getByText('It is on its way.').waitFor()
   await openModels()
   await page.getByRole('region', { name: '1 download on its way' }).getByText('40%').waitFor()

@@ -1,9 +1,9 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
+import { allow } from './allow.ts'
 import { ask } from './ask.ts'
 import { connectModels } from './connectModels.ts'
 
@@ -47,7 +47,7 @@ test('an agent sets the application up for its person, who decides about each ch
   })
 
   await say('Use my local server')
-  await answer(page, `Add Local at ${host(local.url)}?`)
+  await allow(page, `Add Local at ${host(local.url)}?`)
   await page.getByText('It works.').waitFor()
   await page
     .getByRole('button', { name: /pretend/ })
@@ -58,13 +58,13 @@ test('an agent sets the application up for its person, who decides about each ch
 
   const known = other.requests.length
   await say('It has moved')
-  await answer(page, `Use Local at ${host(other.url)}, without its stored key?`)
+  await allow(page, `Use Local at ${host(other.url)}, without its stored key?`)
   await page.getByText('Moved.').waitFor()
   await expect.poll(() => other.requests.length).toBeGreaterThan(known)
   expect(JSON.stringify(other.requests)).not.toContain(KEY)
 
   await say('In Spanish')
-  await answer(page, 'Change the language?')
+  await allow(page, 'Change the language?')
   await page.getByText('Hecho.').waitFor()
   await ask(application, 'config:set', { key: 'language', value: 'en' })
   await say('Take it back')
@@ -96,7 +96,7 @@ test('an agent sets the application up for its person, who decides about each ch
     /Read files, Run commands/,
   ]
   for (const line of lines) await card.getByText(line).waitFor()
-  await answer(page, 'Make the automation “Builds”?')
+  await allow(page, 'Make the automation “Builds”?')
   await page.getByText('It runs by itself.').waitFor()
   expect(await ask(application, 'scheduler:list', {})).toMatchObject([{ name: 'Builds', ...understood, enabled: true }])
 
@@ -104,7 +104,7 @@ test('an agent sets the application up for its person, who decides about each ch
   await ask(application, 'config:set', { key: 'defaultMode', value: 'yolo' })
   await ask(application, 'session:setMode', { sessionId, mode: 'ask' })
   await say('Have tests written')
-  await answer(page, 'Start a session in greeter: Tests?')
+  await allow(page, 'Start a session in greeter: Tests?')
   await page.getByText('It is ready.').waitFor()
   const made = (await ask(application, 'session:list')).find(({ title }) => title === 'Tests')!
   const prompt = { sessionId: made.id, text: 'Write the tests', wait: true }
@@ -113,17 +113,11 @@ test('an agent sets the application up for its person, who decides about each ch
     'Write the tests': [{ call: 'read_files', input: { files: [{ path: 'greeter.js' }] } }, 'Seven are written.'],
   })
   await say('Go on')
-  await answer(page, 'Give “Tests” something to do?')
+  await allow(page, 'Give “Tests” something to do?')
   await page.getByRole('button', { name: 'Tests' }).first().click()
-  await answer(page, 'Read files?')
+  await allow(page, 'Read files?')
   await page.getByText('Seven are written.').waitFor()
   await page.getByRole('button', { name: 'Set up', exact: true }).last().click()
   await page.getByText('I have read it.').waitFor()
   expect(JSON.stringify(server.requests.at(-1)?.body)).toContain('Seven are written.')
 })
-
-async function answer(page: Page, question: string): Promise<void> {
-  const card = page.getByRole('region', { name: question })
-  await card.getByRole('button', { name: 'Just this once' }).click()
-  await card.waitFor({ state: 'detached' })
-}

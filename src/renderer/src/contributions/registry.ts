@@ -195,6 +195,8 @@ export interface ToolKind {
    * they see the arguments of the call.
    */
   details?(input: Readonly<Record<string, unknown>>): readonly string[] | undefined
+  /** What a person allows who answers for more than one call, as part of a sentence: "all edits". Else the tool's name does. */
+  covers?: TextKey | ((tool: string) => TextKey | undefined)
   /** What it has done, within a list: "edited 3 files". The text gets a `count`. */
   done: TextKey
 }

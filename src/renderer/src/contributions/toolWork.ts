@@ -3,11 +3,15 @@ import { getToolPresenter, readableToolName } from './toolPresenter.ts'
 
 /** What is allowed with a tool, as part of a sentence: "all edits". A tool of somebody else may only have a known name. */
 export function nameToolWork(t: TFunction, toolName: string, owner?: string): string {
-  const { category } = getToolPresenter(toolName)
   const tool = readableToolName(toolName)
-  const isKnown = category === 'read' || category === 'search' || category === 'edit' || category === 'web'
-  if (isKnown && !owner) return t(`approval.covers.${category}`)
-  return owner
-    ? t('approval.covers.toolOf', { tool, owner: owner.replace(/^\w+:/, '') })
-    : t('approval.covers.tool', { tool })
+  if (owner) return t('approval.covers.toolOf', { tool, owner: owner.replace(/^\w+:/, '') })
+  const { covers } = getToolPresenter(toolName)
+  const known = typeof covers === 'function' ? covers(toolName) : covers
+  return known ? t(known) : t('approval.covers.tool', { tool })
+}
+
+/** The same for an answer that counts for some sites alone. */
+export function nameSiteWork(t: TFunction, toolName: string, sites: string): string {
+  // What the browser shows is read by another tool, which asks for itself.
+  return t(toolName === 'browser_navigate' ? 'approval.covers.openSites' : 'approval.covers.sites', { sites })
 }

@@ -6,6 +6,7 @@ import { i18n } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { artifactBranch } from './artifactBranch.ts'
 import { ArtifactBranchLine } from './ArtifactBranchLine.tsx'
+import { listTexts } from './listTexts.ts'
 import { openTargetOf } from './panelTargets.ts'
 import { sessionArtifacts } from './sessionArtifacts.ts'
 
@@ -46,13 +47,18 @@ contribute('artifacts', {
       question: (_, input) => findQuestion(input),
       target: findTitle,
       done: 'artifactTools.done',
+      covers: (tool) => (tool === 'artifacts' ? 'artifactTools.covers' : undefined),
     },
     deliverable: {
       names: /^(?:create_artifact|deliver_file)$/,
       icon: Newspaper,
       action: 'artifactTools.handOver',
-      question: 'artifactTools.handOverQuestion',
+      question: (_, input) =>
+        findFileName(input) === undefined ? 'artifactTools.handOverQuestion' : 'artifactTools.handOverNamed',
+      target: findFileName,
+      details: ({ artifact }) => (isRecord(artifact) ? [listTexts(artifact).join('\n')] : undefined),
       done: 'artifactTools.handedOver',
+      covers: (tool) => (tool === 'create_artifact' ? 'artifactTools.makingCovers' : 'artifactTools.handOverCovers'),
     },
   },
   settings: [
@@ -82,6 +88,13 @@ function findQuestion(input: unknown): ParseKeys {
 function findTitle(input: unknown): string | undefined {
   const title = isRecord(input) ? (input.title ?? input.name) : undefined
   return typeof title === 'string' ? title : undefined
+}
+
+function findFileName(input: unknown): string | undefined {
+  if (!isRecord(input)) return undefined
+  const { artifact, path } = input
+  if (!isRecord(artifact)) return typeof path === 'string' ? path : undefined
+  return typeof artifact.title === 'string' ? `${artifact.title}.${String(artifact.format)}` : undefined
 }
 
 /** Says how many go to the trash, if any do. */

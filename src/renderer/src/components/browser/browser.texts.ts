@@ -86,6 +86,14 @@ const en = {
       readConsole: 'Read the console of this page?',
       type: 'Fill in this field?',
     },
+    covers: {
+      click: 'clicking in the browser',
+      open: 'opening any web page',
+      picture: 'taking pictures of pages in the browser',
+      read: 'reading the pages in the browser',
+      readConsole: 'reading the consoles of pages',
+      type: 'filling in pages in the browser',
+    },
     roles: {
       button: 'Button',
       checkbox: 'Checkbox',
@@ -195,6 +203,14 @@ const es: typeof en = {
       read: '¿Leer esta página?',
       readConsole: '¿Leer la consola de esta página?',
       type: '¿Rellenar este campo?',
+    },
+    covers: {
+      click: 'hacer clic en el navegador',
+      open: 'abrir cualquier página web',
+      picture: 'hacer capturas de las páginas del navegador',
+      read: 'leer las páginas del navegador',
+      readConsole: 'leer las consolas de las páginas',
+      type: 'rellenar páginas en el navegador',
     },
     roles: {
       button: 'Botón',

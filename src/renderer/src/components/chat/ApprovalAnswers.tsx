@@ -5,7 +5,7 @@ import { folderNameOf } from '../folders/paths.ts'
 import { Button } from '../ui/index.ts'
 import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { readableToolName } from '../../contributions/toolPresenter.ts'
-import { nameToolWork } from '../../contributions/toolWork.ts'
+import { nameSiteWork, nameToolWork } from '../../contributions/toolWork.ts'
 import { answerButtons } from '../ui/useAnswer.ts'
 import { nameSites } from '../ui/webPages.ts'
 
@@ -23,6 +23,8 @@ interface ApprovalAnswersProps {
 /** The foot of an approval's card. It is in sight together with any part of the card, however long that is. */
 export function ApprovalAnswers({ request, project, isFileOnly, disabled, onAnswer }: ApprovalAnswersProps) {
   const { t } = useTranslation()
+  const answers = listAnswers(request)
+  const isOnlyOnce = !answers.some(isLasting)
   return (
     <div className="sticky bottom-0 rounded-b-block border-t border-border bg-surface px-4 py-3 low:contents">
       {/* In a narrow card none is wider than the others: the last one allows the most. In a low window, they alone stay. */}
@@ -30,7 +32,7 @@ export function ApprovalAnswers({ request, project, isFileOnly, disabled, onAnsw
         className="flex flex-wrap gap-2 border-border bg-surface low:sticky low:bottom-0 low:border-t low:px-4 low:py-2 @max-sm:*:min-w-[calc(50%-4px)]"
         {...answerButtons}
       >
-        {listAnswers(request).map(({ decision, choice, isPrimary }) => (
+        {answers.map(({ decision, choice, isPrimary }) => (
           <Button
             key={choice ?? decision}
             variant={isPrimary ? 'primary' : 'secondary'}
@@ -38,7 +40,12 @@ export function ApprovalAnswers({ request, project, isFileOnly, disabled, onAnsw
             disabled={disabled}
             onClick={() => onAnswer(decision, choice)}
           >
-            <span className="truncate">{nameAnswer(t, decision, choice)}</span>
+            <span className="truncate">
+              {/* "Once" means nothing beside no other yes, and something wrong for what lasts, such as a new automation. */}
+              {decision === 'allow' && !choice && isOnlyOnce
+                ? t('approval.answers.allow_only')
+                : nameAnswer(t, decision, choice)}
+            </span>
           </Button>
         ))}
       </div>
@@ -69,6 +76,8 @@ function listAnswers({ choices, explanation }: ApprovalRequest): Answer[] {
   return [...(first ? [{ ...first, isPrimary }] : []), { decision: 'deny' }, ...others]
 }
 
+const isLasting = ({ decision }: Answer) => decision.startsWith('allow_')
+
 function nameAnswer(t: TFunction, decision: ApprovalDecision, choice?: string): string {
   if (choice === 'ask' || choice === 'auto') return t(`approval.choices.${choice}`)
   return choice ?? t(`approval.answers.${decision}`)
@@ -78,7 +87,7 @@ function nameAnswer(t: TFunction, decision: ApprovalDecision, choice?: string): 
 function Coverage({ request, project, isFileOnly }: Pick<ApprovalAnswersProps, 'request' | 'project' | 'isFileOnly'>) {
   const { t } = useTranslation()
   const what = useCoverage(request, isFileOnly)
-  const lasting = listAnswers(request).filter(({ decision }) => decision.startsWith('allow_'))
+  const lasting = listAnswers(request).filter(isLasting)
   if (lasting.length === 0) return null
   return (
     <div className="mt-2 flex flex-wrap gap-x-4 text-secondary wrap-anywhere text-muted low:mt-0 low:px-4 low:pb-3">
@@ -103,7 +112,7 @@ function useCoverage({ toolName, owner, input, explanation }: ApprovalRequest, i
   }
   if (covers === 'input') return t('approval.covers.input')
   if (covers === 'commands') return t('approval.covers.commands', { count: commands?.length ?? 1 })
-  if (covers === 'sites') return t('approval.covers.sites', { sites: nameSites(input) })
+  if (covers === 'sites') return nameSiteWork(t, toolName, nameSites(input) ?? '')
   if (covers === 'reading') return t('approval.covers.reading', { tool: readableToolName(toolName) })
   return nameToolWork(t, toolName, owner)
 }

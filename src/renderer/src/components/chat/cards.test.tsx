@@ -78,7 +78,7 @@ test.each<[string, ApprovalEvent, string[], string]>([
   [
     'a place with a rule of its own',
     request({ ...mail('read').explanation, covers: undefined }),
-    ['Just this once', 'Deny'],
+    ['Allow', 'Deny'],
     '',
   ],
   [
@@ -91,7 +91,7 @@ test.each<[string, ApprovalEvent, string[], string]>([
     'reading with a tool that also writes',
     request({ covers: 'reading', riskCategory: 'read' }, { toolName: 'workspace_notebook' }),
     ['This session', 'Deny', 'Just this once'],
-    'This session: all that workspace notebook reads',
+    'This session: all that “workspace notebook” reads',
   ],
   [
     'reading that a model has doubts about',
@@ -113,6 +113,12 @@ test.each<[string, ApprovalEvent, string[], string]>([
     ),
     ['Just this once', 'Deny', 'This session', 'Always'],
     'This session: reading pages of a.org, c.orgAlways: reading pages of a.org, c.org in greeter',
+  ],
+  [
+    'a page in the browser, which has to be read as well',
+    request({ covers: 'sites' }, { toolName: 'browser_navigate', input: { url: 'https://a.org/b' } }),
+    ['Just this once', 'Deny', 'This session', 'Always'],
+    'This session: opening pages of a.orgAlways: opening pages of a.org in greeter',
   ],
   [
     'a step that a tool wants to be sure of',

@@ -29,6 +29,15 @@ const browserQuestions: Record<string, ParseKeys> = {
   browser_type: 'browser.ask.type',
 }
 
+const browserWork: Record<string, ParseKeys> = {
+  browser_click: 'browser.covers.click',
+  browser_navigate: 'browser.covers.open',
+  browser_read_console: 'browser.covers.readConsole',
+  browser_read_page: 'browser.covers.read',
+  browser_screenshot: 'browser.covers.picture',
+  browser_type: 'browser.covers.type',
+}
+
 contribute('chat', {
   Transcript: lazyPiece(async () => (await import('./Transcript.tsx')).Transcript),
   SessionApproval: lazyPiece(async () => (await import('./SessionApproval.tsx')).SessionApproval),
@@ -76,6 +85,7 @@ contribute('chat', {
       action: 'chat.actionReadFiles',
       question: 'approval.titles.readFiles',
       done: 'work.read',
+      covers: 'approval.covers.read',
     },
     history: {
       names: /^search_history$/,
@@ -89,6 +99,7 @@ contribute('chat', {
       action: 'chat.actionSearchFiles',
       question: 'approval.titles.searchFiles',
       done: 'work.search',
+      covers: 'approval.covers.search',
     },
     command: {
       names: /^(?:run_commands|bash|execute_command)$/i,
@@ -103,6 +114,7 @@ contribute('chat', {
         target ? { key: 'chat.actionWriting', values: { target } } : { key: 'chat.actionEditFiles' },
       target: (input) => (isRecord(input) && listPatchedFiles(input.input).join(', ')) || undefined,
       done: 'work.editFiles',
+      covers: 'approval.covers.edit',
     },
     web: {
       names: /^(?:fetch_web_content$|WebFetch)/i,
@@ -111,6 +123,7 @@ contribute('chat', {
       question: 'approval.titles.pages',
       target: nameSites,
       done: 'work.web',
+      covers: 'approval.covers.web',
     },
     browser: {
       names: /^browser_(?!login$|type_secret$)/i,
@@ -122,6 +135,7 @@ contribute('chat', {
       },
       question: (tool) => browserQuestions[tool],
       done: 'work.browser',
+      covers: (tool) => browserWork[tool],
     },
     tools: { names: /^tool_search$/, icon: ListChecks, action: 'chat.actionFindTools', done: 'work.tools' },
     mcp: { names: /^mcp__/i, icon: Plug, action: 'chat.actionMcp', done: 'work.mcp' },

@@ -2,7 +2,7 @@ import type { SessionAllowance } from '@loomdesk/ipc/areas/permission'
 import type { TFunction } from 'i18next'
 import { useTranslation } from '../../i18n/index.ts'
 import { getToolPresenter, readableToolName } from '../../contributions/toolPresenter.ts'
-import { nameToolWork } from '../../contributions/toolWork.ts'
+import { nameSiteWork, nameToolWork } from '../../contributions/toolWork.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, InlineError } from '../ui/index.ts'
 import { tellFailure } from '../../store/index.ts'
@@ -64,7 +64,7 @@ function nameAllowance(t: TFunction, allowance: SessionAllowance): string {
   const { toolName: tool, owner, commandPattern: subject, isStep, onlyReads } = allowance
   if (subject !== undefined) {
     const isSite = /^(?:web|browser)$/.test(getToolPresenter(tool).category)
-    return isSite ? t('approval.covers.sites', { sites: subject }) : subject
+    return isSite ? nameSiteWork(t, tool, subject) : subject
   }
   if (onlyReads) return t('approval.covers.reading', { tool: readableToolName(tool) })
   return isStep ? t('permissions.steps', { tool }) : nameToolWork(t, tool, owner)

@@ -156,7 +156,7 @@ test('what was allowed for the session is named, and goes when it is taken back'
   await waitFor(() => expect(screen.queryByText('reading /etc/hosts')).toBeNull())
   expect(screen.getByText('steps of deploy that you have confirmed')).toBeTruthy()
   expect(screen.getByText('reading pages of a.org')).toBeTruthy()
-  expect(screen.getByText('reading pages of localhost:3000')).toBeTruthy()
+  expect(screen.getByText('opening pages of localhost:3000')).toBeTruthy()
 })
 
 test('rules for commands are added once, without blanks around them, and removed', async () => {

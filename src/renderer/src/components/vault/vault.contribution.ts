@@ -23,6 +23,7 @@ contribute('vault', {
       action: 'vault.work.look',
       question: 'vault.work.lookQuestion',
       done: 'vault.work.looked',
+      covers: 'vault.work.lookCovers',
     },
     secretChange: {
       names: /^(?:secrets|loom_vault)_/,
