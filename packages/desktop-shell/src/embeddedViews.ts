@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync, mkdirSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { BrowserProcess, type BrowserOptions, type OpenedPage } from './browserProcess.ts'
 import type { DevToolsEvent } from './devTools.ts'
