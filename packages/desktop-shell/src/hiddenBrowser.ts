@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto'
+
 // What a page offers that Node.js lacks.
 interface DocumentGlobals {
   top: { postMessage(message: Forwarded, origin: string): void }
@@ -24,6 +26,8 @@ interface Details {
 }
 
 interface Forwarded {
+  /** Known to this script alone: no script of a document can press keys of the application. */
+  token: string
   forwarded: 'wheel' | 'keydown'
   details: Details
 }
@@ -33,7 +37,7 @@ interface Forwarded {
  * closes and loads a page again. Documents in frames leave the application's keys, and the wheel that changes the size of the
  * interface, to the window's page. This function runs as text in every document, and may use nothing from outside itself.
  */
-function hideBrowser(): void {
+function hideBrowser(token: string): void {
   const view = globalThis as unknown as DocumentGlobals
 
   // Where there is no text to copy or to change, the menu is about web pages: printing, a code for phones.
@@ -58,7 +62,7 @@ function hideBrowser(): void {
 
   if (view.top === view.self) {
     view.addEventListener('message', ({ data }) => {
-      if (data?.forwarded !== 'wheel' && data?.forwarded !== 'keydown') return
+      if (data?.token !== token || (data.forwarded !== 'wheel' && data.forwarded !== 'keydown')) return
       const PageEvent = data.forwarded === 'wheel' ? view.WheelEvent : view.KeyboardEvent
       view.document.dispatchEvent(new PageEvent(data.forwarded, { ...data.details, bubbles: true, cancelable: true }))
     })
@@ -68,7 +72,7 @@ function hideBrowser(): void {
     const { ctrlKey, metaKey, altKey, shiftKey, key, keyCode, deltaY } = event
     event.preventDefault()
     const details = { ctrlKey, metaKey, altKey, shiftKey, key, keyCode, deltaY }
-    view.top.postMessage({ forwarded: event.type as Forwarded['forwarded'], details }, '*')
+    view.top.postMessage({ token, forwarded: event.type as Forwarded['forwarded'], details }, '*')
   }
   const turn = (event: Event & Details) => {
     if (event.ctrlKey) forward(event)
@@ -85,7 +89,7 @@ function hideBrowser(): void {
 
 /** It has a world of its own, so that it also runs where no script of the document may. */
 export const hiddenBrowserScript = {
-  source: `(${hideBrowser.toString()})()`,
+  source: `(${hideBrowser.toString()})('${randomUUID()}')`,
   worldName: 'shell',
   runImmediately: true,
 }

@@ -174,6 +174,8 @@ test('what is pressed and turned over a document in a frame reaches the page, al
   }
   await expect.poll(turn).toContain(-100)
   await page.keyboard.press('c')
+  // A script of the document could only pretend.
+  await page.evaluate('postMessage({ forwarded: "keydown", details: { ctrlKey: true, key: "x" } })')
   await page.keyboard.press('k')
   await page.keyboard.up('Control')
   await expect.poll(() => page.evaluate('heard.filter((one) => one !== -100)')).toEqual(['k'])
