@@ -166,19 +166,25 @@ test('what is pressed and turned over a document in a frame reaches the page, al
     frame.style = 'position: fixed; inset: 0; width: 100%; height: 100%'
     document.body.append(frame)
   `)
-  await page.mouse.click(200, 200)
+  await page.mouse.move(200, 200)
   await page.keyboard.down('Control')
   const turn = async () => {
     await page.mouse.wheel(0, -100)
     return page.evaluate('heard')
   }
   await expect.poll(turn).toContain(-100)
+  await page.keyboard.up('Control')
+  // Only now does the browser know that a click there is meant for the frame.
+  await page.mouse.click(200, 200)
+  await expect.poll(() => page.frames().at(-1)!.evaluate('document.hasFocus()')).toBe(true)
+  await page.evaluate('heard = []')
+  await page.keyboard.down('Control')
   await page.keyboard.press('c')
   // A script of the document could only pretend.
   await page.evaluate('postMessage({ forwarded: "keydown", details: { ctrlKey: true, key: "x" } })')
   await page.keyboard.press('k')
   await page.keyboard.up('Control')
-  await expect.poll(() => page.evaluate('heard.filter((one) => one !== -100)')).toEqual(['k'])
+  await expect.poll(() => page.evaluate('heard')).toEqual(['k'])
   await page.evaluate('frame.remove()')
 })
 
