@@ -12,7 +12,7 @@ import { logger } from './platform/index.ts'
 import { openBase } from './service/index.ts'
 import type { Services } from './services.ts'
 import { RequestGate, runShutdown } from './shutdown.ts'
-import { type MainWindow, openMainWindow, resolveAppIconPath } from './window/index.ts'
+import { describeStartFailure, type MainWindow, openMainWindow, resolveAppIconPath } from './window/index.ts'
 
 // This file runs in dist/main.
 const projectRoot = join(import.meta.dirname, '..', '..')
@@ -92,7 +92,8 @@ export async function runApplication(launch: Launch): Promise<void> {
     bridgeScript: readFileSync(join(projectRoot, 'dist', 'bridge', 'bridge.js'), 'utf8'),
     onRequest: (channel, input) =>
       requests.answer(async () => {
-        const { dispatch } = await openedServices
+        // Without services the page waits, while the person reads why there are none.
+        const { dispatch } = await openedServices.catch(() => new Promise<never>(() => {}))
         return dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID })
       }),
     ...(!headless && { countWorkingAgents: () => services?.countWorkingAgents() ?? 0 }),
@@ -112,7 +113,11 @@ export async function runApplication(launch: Launch): Promise<void> {
     ;[services] = await Promise.all([openedServices, openedWindow])
   } catch (error) {
     // Whoever quits meanwhile takes the window away that is still opening.
-    if (!isQuitting) throw error
+    if (isQuitting) return
+    logger.error({ err: error }, 'The application cannot start')
+    // Whoever has clicked its icon reads no terminal.
+    if (!headless) await shell.ask(describeStartFailure(error)).catch(() => {})
+    throw error
   }
   // The window can be closed before they are open.
   if (!services || !mainWindow || isQuitting) return

@@ -58,3 +58,14 @@ test.for([
   }
   await expect.poll(readFates).toEqual(files.map((file) => `${file}: kept and named`))
 })
+
+test('where it cannot start, the application says why, also in its log, and leaves the file as it is', async () => {
+  const computer = new Computer()
+  computer.useStandInBrowser()
+  const file = join(computer.dataDir, 'sessions.json')
+  mkdirSync(file)
+  const application = computer.launch()
+  expect(await application.ended()).toBe(1)
+  for (const text of [application.output, computer.readLog()]) expect(text).toContain(file)
+  expect(existsSync(file)).toBe(true)
+})

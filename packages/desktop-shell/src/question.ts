@@ -63,14 +63,14 @@ function describe({ title, message, accept, refuse, preselected = 'accept' }: Sh
 <title>${escape(title)}</title>
 <style>
   body { margin: 0; padding: 20px; height: 100vh; box-sizing: border-box; display: flex; flex-direction: column; font: 14px/20px system-ui, sans-serif; background: light-dark(#faf9f7, #1f1e1d); color: light-dark(#1f1e1d, #ece9e4) }
-  p { margin: 0 0 20px; flex: 1 }
+  p { margin: 0 0 20px; flex: 1; overflow: auto; overflow-wrap: anywhere }
   div { display: flex; justify-content: flex-end; gap: 8px }
   button { font: inherit; padding: 5px 14px; border-radius: 4px; border: 1px solid light-dark(#8c867c, #7d786f); background: none; color: inherit }
   [autofocus] { border-color: transparent; background: light-dark(#2a5ca8, #8ab0ea); color: light-dark(#ffffff, #14202f) }
   :focus-visible { outline: 2px solid light-dark(#2a5ca8, #8ab0ea); outline-offset: 2px }
 </style>
 <p>${escape(message)}</p>
-<div>${button('refuse', refuse)}${button('accept', accept)}</div>
+<div>${refuse === undefined ? '' : button('refuse', refuse)}${button('accept', accept)}</div>
 <script>
   onclick = ({ target }) => { if (target.value) answer(target.value) }
   onkeydown = ({ key }) => { if (key === 'Escape') answer('refuse') }

@@ -158,7 +158,8 @@ export interface ShellQuestion {
   title: string
   message: string
   accept: string
-  refuse: string
+  /** Without it there is nothing to decide. */
+  refuse?: string
   /** The answer that Enter gives. Accepting, if there is none. */
   preselected?: 'accept' | 'refuse'
 }

@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { closeSync, readFileSync } from 'node:fs'
 import { isRecord } from '@loomdesk/engine-shared'
-import { CorruptFileError, hasErrorCode, preserveCorruptFile } from '@loomdesk/engine-shared/storage'
+import { CorruptFileError, openIfPresent, preserveCorruptFile } from '@loomdesk/engine-shared/storage'
 import type { Logger } from '../platform/index.ts'
 import { normalizeRecord, type SessionRecord } from './sessionRecord.ts'
 
@@ -175,10 +175,11 @@ function hasId(entry: unknown): entry is Record<string, unknown> & { id: string 
 }
 
 function readIfPresent(path: string): Buffer | undefined {
+  const file = openIfPresent(path)
+  if (file === undefined) return undefined
   try {
-    return readFileSync(path)
-  } catch (error) {
-    if (hasErrorCode(error, 'ENOENT')) return undefined
-    throw error
+    return readFileSync(file)
+  } finally {
+    closeSync(file)
   }
 }

@@ -1,2 +1,3 @@
 export { resolveAppIconPath } from './appIcon.ts'
 export { type MainWindow, openMainWindow } from './mainWindow.ts'
+export { describeStartFailure } from './startFailure.ts'

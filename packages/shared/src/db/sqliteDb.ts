@@ -52,7 +52,7 @@ export function loadSqliteDb(
  * One that keeps the database to itself does without.
  */
 function openDatabase(filePath: string, options: { timeout: number; readOnly: boolean }): DatabaseSync {
-  const database = new DatabaseSync(filePath, options)
+  const database = openConnection(filePath, options)
   try {
     database.exec('PRAGMA schema_version')
     return database
@@ -63,6 +63,16 @@ function openDatabase(filePath: string, options: { timeout: number; readOnly: bo
     const alone = new DatabaseSync(filePath, options)
     alone.exec('PRAGMA locking_mode = EXCLUSIVE')
     return alone
+  }
+}
+
+function openConnection(filePath: string, options: { timeout: number; readOnly: boolean }): DatabaseSync {
+  try {
+    return new DatabaseSync(filePath, options)
+  } catch (error) {
+    // SQLite does not say which file it cannot open.
+    if (error instanceof Error) error.message += `: ${filePath}`
+    throw error
   }
 }
 

@@ -130,12 +130,17 @@ function isBeingWritten(fd: number): boolean {
 }
 
 export function openIfPresent(path: string): number | undefined {
+  let fd: number
   try {
-    return openSync(path, 'r')
+    fd = openSync(path, 'r')
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return undefined
     throw error
   }
+  if (!fstatSync(fd).isDirectory()) return fd
+  closeSync(fd)
+  // Reading it would fail as well, with an error that does not say where the directory is.
+  throw Object.assign(new Error(`EISDIR: illegal operation on a directory, open '${path}'`), { code: 'EISDIR', path })
 }
 
 function checkContents(
