@@ -42,6 +42,7 @@ async function callAhead(): Promise<void> {
     ahead('config:get', { key: 'sidebar.projectProperties' }),
     ahead('config:get', { key: 'support.lostSettings' }),
     ahead('config:get', { key: 'support.restoredSettings' }),
+    ahead('config:get', { key: 'support.damagedFiles' }),
   ])
 }
 

@@ -9,12 +9,17 @@ import { connectModels } from './connectModels.ts'
 const files = [
   'confirmations.json',
   'flowboard-project-locks/p1.deletion.json',
+  'linked-folders.json',
   'metrics.json',
   'monitors.json',
+  'ollama-catalog.json',
+  'ollama-pulls.json',
+  'ollama-sources.json',
   'plan-sync-queue.json',
   'session-mailbox.json',
   'tasks.json',
   'usage-limits.json',
+  'workflows.json',
   'worktree-creations/copy.json',
 ]
 
@@ -47,6 +52,13 @@ test.for([
   expect(existsSync(join(projectPath, 'ran'))).toBe(false)
   await ask(application, 'session:delete', { sessionId })
   await ask(application, 'usage:report')
+  // Each says so itself when a newer version has written its file.
+  await Promise.allSettled([
+    ask(application, 'documents:linkedFolders', { projectId: 'p' }),
+    ask(application, 'ollama:catalog'),
+    ask(application, 'ollama:sources'),
+    ask(application, 'workflow:list'),
+  ])
 
   const readFates = () => {
     const log = computer.readLog()
@@ -57,6 +69,10 @@ test.for([
     })
   }
   await expect.poll(readFates).toEqual(files.map((file) => `${file}: kept and named`))
+  const movedAside = files.map((file) => join(computer.dataDir, `${file}.corrupt-0`)).filter((path) => existsSync(path))
+  await expect
+    .poll(async () => ((await ask(application, 'config:get', { key: 'support.damagedFiles' })) as string[]).toSorted())
+    .toEqual(movedAside)
 })
 
 test('where it cannot start, the application says why, also in its log, and leaves the file as it is', async () => {

@@ -1,13 +1,14 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { lostSettings, restoredSettings } from '@loomdesk/ipc/areas/config'
+import { readJsonFile } from '@loomdesk/engine-shared/storage'
+import { damagedFiles, lostSettings, restoredSettings } from '@loomdesk/ipc/areas/config'
 import { language, safeMode, uiZoom } from '@loomdesk/ipc/areas/system'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { connectWindow } from '../../../test/support/connectWindow.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { openConfig } from './index.ts'
 
-const settings = [language, lostSettings, restoredSettings, safeMode, uiZoom]
+const settings = [damagedFiles, language, lostSettings, restoredSettings, safeMode, uiZoom]
 
 function open(base = openTestBase()) {
   const { channels, start, dispose } = openConfig({ ...base, listSettings: () => settings })
@@ -45,4 +46,24 @@ test.each([
   // As the page's request arrives, which JSON has been through.
   await invoke('config:set', { key })
   expect(await invoke('config:get', { key })).toBeUndefined()
+})
+
+test('people hear of each file of theirs that was damaged, before and after the start, until they have read it', async () => {
+  const base = openTestBase()
+  const damage = (name: string) => {
+    const path = join(base.dataDir, name)
+    writeFileSync(path, '{"version":1,"fold')
+    readJsonFile(path)
+    return `${path}.corrupt-0`
+  }
+  const { invoke, start } = open(base)
+  const early = damage('folders.json')
+  // Another notice tells of those.
+  damage('account.db')
+  await start()
+  const late = damage('monitors.json')
+  const read = () => invoke('config:get', { key: damagedFiles.key })
+  await expect.poll(read).toEqual([early, late])
+  await invoke('config:set', { key: damagedFiles.key, value: [] })
+  expect(await read()).toEqual([])
 })

@@ -1,15 +1,18 @@
+import { relative } from 'node:path'
+import { isPathInside } from '@loomdesk/engine-shared'
+import { onDamagedFile } from '@loomdesk/engine-shared/storage'
 import type { Setting } from '@loomdesk/ipc'
-import { configChannels, lostSettings, restoredSettings } from '@loomdesk/ipc/areas/config'
+import { configChannels, damagedFiles, lostSettings, restoredSettings } from '@loomdesk/ipc/areas/config'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 
-interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'config' | 'dataDir' | 'log'> {
   /** The settings of all services. An interface reaches no other. */
   listSettings(): readonly Setting[]
 }
 
 /** Shows people their settings and lets them choose, and tells every interface what has changed. */
-export function openConfig({ config, broadcast, listSettings }: Needs) {
+export function openConfig({ config, broadcast, dataDir, log, listSettings }: Needs) {
   function find(key: string): Setting {
     const setting = listSettings().find((declared) => declared.key === key)
     if (!setting) throw new Error(`There is no setting "${key}".`)
@@ -19,8 +22,19 @@ export function openConfig({ config, broadcast, listSettings }: Needs) {
     return setting
   }
 
+  async function tellDamage(path: string): Promise<void> {
+    // Settings and projects say more of theirs. A file elsewhere belongs to another world of this process, or to a project.
+    if (!isPathInside(dataDir, path) || /^(config\.json|account\.db)\./.test(relative(dataDir, path))) return
+    try {
+      await config.change(damagedFiles, (paths) => [...new Set([...paths, path])])
+    } catch (error) {
+      log.error({ err: error, path }, 'The person does not hear of a damaged file')
+    }
+  }
+
+  const disposers = [config.onChange((keys) => broadcast({ kind: 'config-changed', payload: { keys } }))]
   return {
-    settings: [lostSettings, restoredSettings],
+    settings: [lostSettings, restoredSettings, damagedFiles],
     channels: serve(configChannels, {
       'config:get': ({ key }) => config.get(find(key)),
       'config:set': ({ key, value }) => config.set(find(key), value),
@@ -28,7 +42,10 @@ export function openConfig({ config, broadcast, listSettings }: Needs) {
     async start() {
       const { damage } = config
       if (damage) await config.set(damage.startsAnew ? lostSettings : restoredSettings, damage.preservedPath)
+      disposers.push(onDamagedFile((path) => void tellDamage(path)))
     },
-    dispose: config.onChange((keys) => broadcast({ kind: 'config-changed', payload: { keys } })),
+    dispose() {
+      for (const dispose of disposers) dispose()
+    },
   }
 }

@@ -1,6 +1,6 @@
 import { closeSync, readFileSync } from 'node:fs'
 import { isRecord } from '@loomdesk/engine-shared'
-import { CorruptFileError, openIfPresent, preserveCorruptFile } from '@loomdesk/engine-shared/storage'
+import { CorruptFileError, openIfPresent, preserveCorruptFile, tellDamagedFile } from '@loomdesk/engine-shared/storage'
 import type { Logger } from '../platform/index.ts'
 import { normalizeRecord, type SessionRecord } from './sessionRecord.ts'
 
@@ -58,6 +58,7 @@ export function readSessionsFile(path: string, known: StoredSessions, log: Logge
     if (error instanceof UnsupportedSessionsVersionError) throw error
     const preservedPath = preserveCorruptFile(path)
     if (preservedPath === null) throw new CorruptFileError(path, null, error)
+    tellDamagedFile(preservedPath)
     log.error({ err: error, preservedPath }, 'The sessions file is damaged and was kept aside')
     return { sessions: parseWholeLines(bytes), revision: 0, legacyRevision: false, isDamaged: true }
   }

@@ -12,6 +12,9 @@ export const lostSettings = setting('support.lostSettings', { schema: z.string()
 /** The same where the settings from before hold again. */
 export const restoredSettings = setting('support.restoredSettings', { schema: z.string() })
 
+/** All other files of the application that were damaged, where they are kept, until the person has read of them. */
+export const damagedFiles = setting('support.damagedFiles', { schema: z.array(z.string()), default: [] })
+
 export const configChannels = {
   /** Answers what holds: the organisation's value, the stored one or the default. */
   'config:get': channel({ permission: LOCAL, remote: '*' }, ConfigGetInput).answers<unknown>(),
@@ -21,7 +24,7 @@ export const configChannels = {
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof configChannels> {}
-  interface Settings extends SettingValues<typeof lostSettings | typeof restoredSettings> {}
+  interface Settings extends SettingValues<typeof lostSettings | typeof restoredSettings | typeof damagedFiles> {}
   interface EventPayloads {
     /** Settings hold something else now, whoever changed them: an interface, the application, or another process. */
     'config-changed': { keys: readonly string[] }

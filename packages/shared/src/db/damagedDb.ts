@@ -1,5 +1,5 @@
 import { copyFileSync, existsSync } from 'node:fs'
-import { preserveCorruptFile, renameOver, withFileLockSync } from '../storage/index.ts'
+import { preserveCorruptFile, renameOver, tellDamagedFile, withFileLockSync } from '../storage/index.ts'
 import { isSqliteDamageError, loadSqliteDb } from './sqliteDb.ts'
 
 /**
@@ -13,6 +13,7 @@ export function setDamagedDbAside(path: string, error: unknown, copy?: string): 
     for (const file of [`${path}-wal`, `${path}-shm`]) preserveCorruptFile(file)
     const preservedPath = preserveCorruptFile(path)
     if (preservedPath === null) throw error
+    tellDamagedFile(preservedPath)
     if (copy !== undefined && existsSync(copy) && isDbReadable(copy)) {
       const unfinished = `${path}.new`
       copyFileSync(copy, unfinished)

@@ -66,6 +66,22 @@ function reserveGeneration(path: string): string {
   }
 }
 
+const keptPaths: string[] = []
+const listeners = new Set<(keptPath: string) => void>()
+
+/** Says where a damaged file is kept that a person may miss. */
+export function tellDamagedFile(keptPath: string): void {
+  keptPaths.push(keptPath)
+  for (const listener of listeners) listener(keptPath)
+}
+
+/** Hears of every damaged file that this process has found and will find. Answers a function that ends it. */
+export function onDamagedFile(listener: (keptPath: string) => void): () => void {
+  for (const path of keptPaths) listener(path)
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
 export type JsonReading =
   | { state: 'missing' }
   | { state: 'read'; value: unknown; text: string }
@@ -107,7 +123,10 @@ export function readJsonPreservingCorrupt(
       // While the file is open, its inode number cannot pass to a newer one.
       const { ino } = fstatSync(fd, { bigint: true })
       const preservedPath = isInode(path, ino) ? preserveCorruptFile(path, replacement) : null
-      if (replacement !== undefined || isInode(preservedPath ?? path, ino)) return { ...checked, preservedPath }
+      if (replacement !== undefined || isInode(preservedPath ?? path, ino)) {
+        if (preservedPath !== null) tellDamagedFile(preservedPath)
+        return { ...checked, preservedPath }
+      }
       if (preservedPath !== null) putBack(preservedPath, path)
       if (attempt++ === MAX_ATTEMPTS) return checked
     } finally {

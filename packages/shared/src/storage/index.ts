@@ -2,10 +2,12 @@ export { copyNewFile } from './copyNewFile.ts'
 export {
   CorruptFileError,
   type JsonReading,
+  onDamagedFile,
   openIfPresent,
   preserveCorruptFile,
   readJsonInPlace,
   readJsonPreservingCorrupt,
+  tellDamagedFile,
 } from './corruptFile.ts'
 export {
   createFlushedFile,

@@ -34,6 +34,7 @@ export function AuthGate({ children }: { children: ReactNode }) {
             {status?.repair && <RepairNotice {...status.repair} />}
             <DamagedSettingsNotice setting="support.lostSettings" hint="auth.settingsLostHint" />
             <DamagedSettingsNotice setting="support.restoredSettings" hint="auth.settingsRestoredHint" />
+            <DamagedFilesNotice />
           </div>
         </>
       )
@@ -103,6 +104,20 @@ function DamagedSettingsNotice({ setting, hint }: DamagedSettings) {
   return (
     <Notice onDismiss={() => setPath(undefined)}>
       <DamageReport title={t('auth.settingsDamaged')}>{t(hint, { path })}</DamageReport>
+    </Notice>
+  )
+}
+
+function DamagedFilesNotice() {
+  const { t } = useTranslation()
+  const [paths, setPaths] = useConfigValue('support.damagedFiles', [])
+  if (paths.length === 0) return null
+  return (
+    <Notice onDismiss={() => setPaths([])}>
+      <DamageReport title={t('auth.filesDamaged', { count: paths.length })}>
+        {t('auth.filesKept', { count: paths.length })}
+        <span className="mt-1 block max-h-24 overflow-y-auto whitespace-pre-wrap text-muted">{paths.join('\n')}</span>
+      </DamageReport>
     </Notice>
   )
 }

@@ -69,6 +69,22 @@ test.each([
   expect(kept).toEqual([undefined])
 })
 
+test('people hear of other damaged files until they have read it', async () => {
+  const kept: unknown[] = []
+  const paths = ['/data/folders.json.corrupt-0', '/data/monitors.json.corrupt-0']
+  bridge.answer({
+    'auth:status': signedIn,
+    'config:get': ({ key }: { key: string }) => (key === 'support.damagedFiles' ? paths : undefined),
+    'config:set': ({ value }) => void kept.push(value),
+  })
+  const user = openGate()
+  await screen.findByText('2 files of LoomDesk were damaged on the disk')
+  screen.getByText(/folders\.json\.corrupt-0\s+\/data\/monitors\.json\.corrupt-0/)
+  await user.click(screen.getByRole('button', { name: 'Dismiss' }))
+  expect(screen.queryByText(/damaged/)).toBeNull()
+  expect(kept).toEqual([[]])
+})
+
 test('a forgotten password takes only the address, and the notice can be left to correct it', async () => {
   const asked: string[] = []
   bridge.answer({

@@ -62,6 +62,10 @@ const en = {
       'They begin anew: no provider is set up, and nothing that you had forbidden to agents is forbidden any more. The damaged file is kept in {{path}}.',
     settingsRestoredHint:
       'They are as they were before the damage or the typing error. The damaged file is kept in {{path}}.',
+    filesDamaged_one: 'A file of LoomDesk was damaged on the disk',
+    filesDamaged_other: '{{count}} files of LoomDesk were damaged on the disk',
+    filesKept_one: 'What it held is missing, or is as it was known last. The damaged file is kept:',
+    filesKept_other: 'What they held is missing, or is as it was known last. The damaged files are kept:',
   },
 }
 
@@ -129,6 +133,11 @@ const es: typeof en = {
       'Empiezan de nuevo: no hay ningún proveedor configurado, y nada de lo que habías prohibido a los agentes sigue prohibido. El archivo dañado se conserva en {{path}}.',
     settingsRestoredHint:
       'Están como antes del daño o del error al escribirlos. El archivo dañado se conserva en {{path}}.',
+    filesDamaged_one: 'Un archivo de LoomDesk estaba dañado en el disco',
+    filesDamaged_other: '{{count}} archivos de LoomDesk estaban dañados en el disco',
+    filesKept_one: 'Lo que contenía falta, o está como se conocía por última vez. El archivo dañado se conserva:',
+    filesKept_other:
+      'Lo que contenían falta, o está como se conocía por última vez. Los archivos dañados se conservan:',
   },
 }
 
