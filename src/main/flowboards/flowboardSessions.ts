@@ -119,6 +119,11 @@ export class FlowboardSessions {
     const { sessions, store } = this.#needs
     await store.recoverStagedDeletes(projectId, (id) => sessions.store.get(id) !== null)
     const { flowboards } = await this.list(projectId)
+    for (const { id } of flowboards) {
+      // The list of sessions was damaged, and what could be found of this one does not say whose it is.
+      const isStray = (sessions.store.rawRecord(id)?.role ?? 'flowboard') !== 'flowboard'
+      if (isStray) sessions.changes.update(id, ({ updatedAt }) => ({ role: 'flowboard', projectId, updatedAt }))
+    }
     const lonely = flowboards.filter(({ id }) => !this.#beingCreated.has(id) && !sessions.store.get(id))
     const place = lonely.length > 0 && (await findPlace())
     if (!place) return

@@ -131,6 +131,16 @@ test('a board whose creation was cut short has its conversation after the next s
   expect(await readTexts('cut')).toEqual(['Draw the till'])
 })
 
+test('a board keeps its conversation when the list of sessions is damaged', async () => {
+  const { invoke, flowboardId: sessionId, restart, server, asked, dataDir } = await openBoard()
+  server.play(['I draw.'])
+  await invoke('session:send', { sessionId, text: 'Begin' })
+  await expect.poll(() => asked().length).toBe(1)
+  await restart(() => writeFileSync(join(dataDir, 'sessions.json'), '{"version":1,'))
+  await invoke('project:flowboardList', { projectId })
+  expect(await invoke('session:get', { sessionId })).toMatchObject({ role: 'flowboard', projectId })
+})
+
 test('a conversation that another version has left without its first message has it after the start', async () => {
   const { invoke, restart, dataDir, flowboardId, readTexts, sessions } = await openBoard()
   await sessions.engine.engine.replaceMessages(flowboardId, [])

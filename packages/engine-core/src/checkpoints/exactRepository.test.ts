@@ -1,4 +1,13 @@
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
@@ -98,13 +107,20 @@ test.each(['sha1', 'sha256'])('a repository with %s and Git LFS takes no large f
   expect(read('../trace')).not.toContain('b.psd')
 })
 
-test('files are taken in anew when git has cleared away what an earlier capture has stored', async () => {
+test.each([
+  {
+    what: 'git has cleared away',
+    harm: ({ git }: ReturnType<typeof createRepository>) => git('prune', '--expire=now'),
+  },
+  { what: 'a damaged index says', harm: (_: unknown, index: string) => truncateSync(index, 100) },
+  { what: 'an emptied index says', harm: (_: unknown, index: string) => truncateSync(index) },
+])('files are taken in anew, whatever $what of an earlier capture', async ({ harm }) => {
   const folder = useFolder()
   const project = createRepository(join(folder, 'project'), { '.gitattributes': '* text=auto\n' })
   const exact = new ExactRepository({ folder: project.folder, root: join(folder, 'checkpoints/session') })
   project.write({ 'a.txt': 'one\r\n', 'b.txt': 'one\r\n' })
   await exact.capture()
-  project.git('prune', '--expire=now')
+  harm(project, exact.indexPath)
   project.write({ 'b.txt': 'two\r\n' })
   const { tree } = await exact.capture()
   expect(project.git('show', `${tree}:a.txt`)).toBe('one')

@@ -90,8 +90,8 @@ export class ExactRepository {
     try {
       return await this.#captureFrom(await this.#findIndex())
     } catch (error) {
-      if (!(error instanceof GitError) || !/^error: invalid object/m.test(error.message)) throw error
-      // Git has cleared away what an old index knows.
+      if (!(error instanceof GitError) || error.exitCode === undefined) throw error
+      // An old index may be damaged, or know what git has cleared away. All else fails again.
       return this.#captureFrom(undefined)
     }
   }
