@@ -36,7 +36,7 @@ export function ClosableTabs({ label, tabs, active, nameClosing, onChoose, onClo
           return (
             <li
               key={id}
-              ref={isActive ? bringIntoView : undefined}
+              ref={isActive ? keepInView : undefined}
               className="group flex max-w-48 min-w-20 shrink-0 items-center"
             >
               <ListRow
@@ -71,6 +71,10 @@ export function ClosableTabs({ label, tabs, active, nameClosing, onChoose, onClo
   )
 }
 
-function bringIntoView(tab: HTMLElement | null): void {
-  tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+/** A page gives its tab a longer name once it has loaded. */
+function keepInView(tab: HTMLElement | null): (() => void) | undefined {
+  if (!tab) return undefined
+  const resizing = new ResizeObserver(() => tab.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
+  resizing.observe(tab)
+  return () => resizing.disconnect()
 }
