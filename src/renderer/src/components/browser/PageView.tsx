@@ -48,7 +48,11 @@ export function PageView({ sessionId, tab }: { sessionId: string; tab: BrowserTa
       <canvas
         ref={canvas}
         // There are no pictures of an empty page, and the last one is of another tab.
-        className={cn(width === undefined ? 'size-full' : 'max-h-full max-w-full', isEmpty(tab) && 'invisible')}
+        className={cn(
+          'touch-none',
+          width === undefined ? 'size-full' : 'max-h-full max-w-full',
+          isEmpty(tab) && 'invisible',
+        )}
       />
       <textarea
         ref={keys}

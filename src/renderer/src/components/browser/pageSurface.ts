@@ -146,7 +146,20 @@ export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onFi
     listener: (event: HTMLElementEventMap[Name]) => void,
   ) => element.addEventListener(name, listener, { signal: ending.signal, passive: false })
 
-  listen(canvas, 'pointerdown', (event) => canvas.setPointerCapture(event.pointerId))
+  const scroll = (event: MouseEvent, deltaX: number, deltaY: number) =>
+    void tell('browser:mouse', { ...readMouse('mouseWheel', event), deltaX, deltaY })
+  /** Where the finger was last that moves the page. */
+  let finger: PointerEvent | undefined
+  listen(canvas, 'pointerdown', (event) => {
+    canvas.setPointerCapture(event.pointerId)
+    if (event.pointerType === 'touch') finger = event
+  })
+  listen(canvas, 'pointermove', (event) => {
+    if (event.pointerId !== finger?.pointerId) return
+    scroll(event, finger.clientX - event.clientX, finger.clientY - event.clientY)
+    finger = event
+  })
+  listen(canvas, 'pointerup', () => (finger = undefined))
   listen(canvas, 'mousedown', (event) => {
     event.preventDefault()
     keys.focus({ preventScroll: true })
@@ -159,12 +172,7 @@ export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onFi
     event.preventDefault()
     // Some mice count lines.
     const unit = event.deltaMode === WheelEvent.DOM_DELTA_LINE ? 40 : 1
-    const { deltaX, deltaY } = event
-    void tell('browser:mouse', {
-      ...readMouse('mouseWheel', event),
-      deltaX: deltaX * unit,
-      deltaY: deltaY * unit,
-    })
+    scroll(event, event.deltaX * unit, event.deltaY * unit)
   })
 
   const insert = (text: string) => {
