@@ -11,6 +11,7 @@ import { expectProjectResult } from '../projects/projectFailure.ts'
 import { ProjectReading, useProjectReading } from '../projects/projectReading.ts'
 import { ReadingProblem } from '../projects/ReadingProblem.tsx'
 import { useCanWrite } from '../projects/useCanWrite.ts'
+import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { Icon, IconButton } from '../ui/index.ts'
 
 const filesOf = storePerKey(
@@ -41,12 +42,11 @@ export function ProjectFiles({ project }: { project: Project }) {
     const { name, type: contentType } = file
     const sourcePath = await getDroppedFilePath(file)
     if (sourcePath === undefined) throw new Error(t('documents.dropUnsupported'))
-    const { path: storageKey, bytes: sizeBytes } = await invoke('documents:import', {
-      ...library,
-      sourcePath,
-      path: name,
-    })
-    const attachment = { name, sizeBytes, contentType: contentType || 'application/octet-stream', storageKey }
+    // One that was taken off the list still lies there.
+    const taken = new Set((await invoke('documents:list', library)).map((document) => document.name))
+    const path = findFreeName(name, taken)
+    const { bytes: sizeBytes } = await invoke('documents:import', { ...library, sourcePath, path })
+    const attachment = { name, sizeBytes, contentType: contentType || 'application/octet-stream', storageKey: path }
     files.take((await expectProjectResult(invoke('project:attach', { projectId, ...attachment }))).attachments)
   }
   const remove = async (attachmentId: string) =>
@@ -75,7 +75,7 @@ export function ProjectFiles({ project }: { project: Project }) {
               onClick={() => openDocument(workbench, { library, path: storageKey })}
             >
               <Icon icon={FileText} size="sm" className="text-subtle" />
-              <span className="min-w-0 truncate">{name}</span>
+              <span className="min-w-0 truncate">{showHiddenCharacters(name)}</span>
               <span className="ml-auto max-w-2/3 shrink-0 truncate text-secondary text-subtle tabular-nums">
                 {t(uploadedBy ? 'projectDocument.fileAddedBy' : 'projectDocument.fileAdded', {
                   size: formatBytes(sizeBytes),
@@ -97,4 +97,11 @@ export function ProjectFiles({ project }: { project: Project }) {
       </ul>
     </section>
   )
+}
+
+function findFreeName(name: string, taken: ReadonlySet<string>): string {
+  const [, stem = name, extension = ''] = /^(.+)(\.[^.]*)$/.exec(name) ?? []
+  let free = name
+  for (let number = 2; taken.has(free); number++) free = `${stem} (${number})${extension}`
+  return free
 }

@@ -5,9 +5,9 @@ import type {
   ProjectContribution,
   ProjectFailure,
 } from '@loomdesk/ipc/areas/project'
-import { act, render, screen, waitFor, within } from '@testing-library/react'
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent } from '@testing-library/user-event'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AuthProvider } from '../account/index.ts'
@@ -289,6 +289,22 @@ test('the files of a project are listed, and taken off the list until the analys
   await user.click(files.getByRole('button', { name: 'Take “old.txt” off the list' }))
   await waitFor(() => expect(files.queryByText('old.txt')).toBeNull())
   files.getByText('offer.txt')
+
+  // It still lies among the documents.
+  bridge.answer({
+    'documents:list': [{ name: 'old.txt', path: 'old.txt', kind: 'file', mime: '', bytes: 1, modifiedAt: createdAt }],
+    'documents:import': ({ path }) => ({ path, bytes: 1, digest: '' }),
+    'project:attach': ({ name, storageKey }) => {
+      state.attachments = [...state.attachments, { ...file, id: 'new', name, storageKey }]
+      return { ok: true, attachments: state.attachments }
+    },
+  })
+  vi.spyOn(window.loomDesk!, 'getDroppedFilePath').mockResolvedValueOnce('/old.txt')
+  fireEvent.drop(screen.getByRole('region', { name: 'Files' }), {
+    dataTransfer: { files: [new File(['a'], 'old.txt')] },
+  })
+  await files.findByText('old.txt')
+  expect(state.attachments.at(-1)).toMatchObject({ storageKey: 'old (2).txt' })
   act(() => {
     state.project = { ...state.project, analysisClosedAt: '2027-01-03T10:00:00.000Z' }
     bridge.play({ kind: 'project-updated', payload: { projectId: state.project.id } })
