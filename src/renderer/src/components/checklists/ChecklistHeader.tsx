@@ -45,7 +45,7 @@ export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeader
     <header className="pt-2 pr-2 pb-2 pl-3">
       {project && <p className="truncate text-secondary text-muted">{project.title}</p>}
       <div className="flex items-center gap-2">
-        <h2 className="min-w-0 flex-1 text-title font-semibold wrap-anywhere">{title}</h2>
+        <h2 className="min-w-0 flex-1 text-title font-semibold line-clamp-4 wrap-anywhere">{title}</h2>
         {total > 0 && (
           <span className="text-secondary text-muted tabular-nums">
             {done}/{total}

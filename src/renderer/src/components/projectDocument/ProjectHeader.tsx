@@ -49,7 +49,7 @@ export function ProjectHeader({ project, contributions, ...pane }: ProjectHeader
   return (
     <header>
       <div className="-mr-1 flex items-start gap-2">
-        <h2 className="min-w-0 flex-1 text-title font-semibold wrap-anywhere">{title}</h2>
+        <h2 className="min-w-0 flex-1 text-title font-semibold line-clamp-4 wrap-anywhere">{title}</h2>
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
             <IconButton icon={Ellipsis} label={t('projectDocument.menu')} />
