@@ -3,13 +3,16 @@ import { TEMPORARY_DIRECTORY, temporaryFile } from '../../../../shared/documents
 import { formatEnd } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { isRemoteClient } from '../../ipc/index.ts'
+import { useStore } from '../../store/index.ts'
 import { cn, DropdownMenuItem, DropdownMenuSeparator, Icon, ListRow } from '../ui/index.ts'
 import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
 import { SidebarLine } from '../ui/SidebarLine.tsx'
 import type { DocumentActions } from './documentActions.ts'
 import { startDocumentDrag, useDocumentDrop } from './documentDrag.ts'
 import { documentIcon } from './documentKind.ts'
+import { isSameLibrary } from './libraries.ts'
 import { canBeRenamed, type DocumentRow } from './libraryTree.ts'
+import { documentInView } from './openDocuments.ts'
 
 interface DocumentLineProps {
   /** Tells it from all other lines of the list. */
@@ -33,6 +36,10 @@ export function DocumentLine(props: DocumentLineProps) {
   const isTemporary = path === TEMPORARY_DIRECTORY
   const name = isTemporary ? t('documents.temporary') : showHiddenCharacters(entry.name)
   const expiresAt = temporaryFile(path)?.expiresAt
+  const isShown = useStore(
+    documentInView,
+    (shown) => shown?.path === path && isSameLibrary(shown.library, actions.library),
+  )
   const { isOver, handlers } = useDocumentDrop({
     actions,
     folder: isFolder && !isTemporary && !isReadOnly ? path : undefined,
@@ -49,6 +56,7 @@ export function DocumentLine(props: DocumentLineProps) {
       {...handlers}
     >
       <ListRow
+        aria-current={isShown ? 'page' : undefined}
         aria-expanded={isOpen}
         onClick={() => (isFolder ? onToggle() : actions.open(path))}
         style={{ paddingLeft: indent + depth * 16 }}

@@ -20,6 +20,9 @@ export interface OpenLibrary {
 /** It is there again after a restart. */
 export const openLibraryOf = storePerKey((sessionId) => new Store(readOpenLibrary(sessionId)))
 
+/** The document that is shown where there is no conversation. */
+export const documentInView = new Store<DocumentPlace | undefined>(undefined)
+
 /** Shows it beside the conversation on screen, and where there is none, in its place. */
 export function openDocument(workbench: Pick<Workbench, 'now' | 'openPanel' | 'openView'>, place: DocumentPlace): void {
   const { session } = workbench.now()
@@ -33,7 +36,7 @@ export function openDocument(workbench: Pick<Workbench, 'now' | 'openPanel' | 'o
 
 /** A document that was moved stays open, with what is not saved in it. */
 export async function followMovedDocument(
-  { now }: Pick<Workbench, 'now'>,
+  { now, openView }: Pick<Workbench, 'now' | 'openView'>,
   { library, fromPath, toPath }: { library: DocumentLibrary; fromPath: string; toPath: string },
 ): Promise<void> {
   const findPlace = (path: string) =>
@@ -42,10 +45,12 @@ export async function followMovedDocument(
   // Where the page may store nothing, there are none.
   await moveDrafts(JSON.stringify(library), findPlace).catch(() => {})
   const { session } = now()
-  const open = session && openLibraryOf(session.id).getState()
+  const open = session ? openLibraryOf(session.id).getState() : documentInView.getState()
   if (open?.path === undefined || !isSameLibrary(open.library, library)) return
   const path = findPlace(open.path)
-  if (path !== undefined) keepOpen(session!.id, { library: open.library, path })
+  if (path === undefined) return
+  if (session) keepOpen(session.id, { library: open.library, path })
+  else openView('document', { library: open.library, path })
 }
 
 export function keepOpen(sessionId: string, open: OpenLibrary | undefined): void {
