@@ -1,7 +1,7 @@
-import { formatError } from '@loomdesk/engine-shared/browser'
+import { formatError, isRecord } from '@loomdesk/engine-shared/browser'
 import type { DocumentBlock, Project } from '@loomdesk/ipc/areas/project'
 import { i18n } from '../../i18n/index.ts'
-import { newId, Store, storePerKey } from '../../store/index.ts'
+import { newId, readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
 import { readProjectAccessFailure } from '../projects/projectFailure.ts'
 import { projectOf, updateProject } from '../projects/projects.ts'
 import { readSection, replaceSection, type WrittenSection } from './sections.ts'
@@ -17,15 +17,20 @@ interface SectionDraft {
   theirs: readonly DocumentBlock[] | null
 }
 
-/** What the person writes into one section of a project's document. It stays while they look at something else. */
+/** What the person writes into one section of a project's document. It stays while they look at something else, and after a restart. */
 export class SectionEditor extends Store<SectionDraft | undefined> {
   readonly #projectId: string
   readonly #section: WrittenSection
 
   constructor(projectId: string, section: WrittenSection) {
-    super(undefined)
+    const storageKey = `loomdesk.project-section.${projectId}.${section}`
+    super(readStoredDraft(storageKey))
     this.#projectId = projectId
     this.#section = section
+    this.subscribe(() => {
+      const draft = this.getState()
+      writeStorage(storageKey, draft ? JSON.stringify({ base: draft.base, rows: draft.rows }) : null)
+    })
   }
 
   open(blocks: readonly DocumentBlock[]): void {
@@ -90,6 +95,16 @@ export class SectionEditor extends Store<SectionDraft | undefined> {
     const draft = this.getState()
     if (draft) this.set({ ...draft, rows: edit(draft.rows) })
   }
+}
+
+function readStoredDraft(storageKey: string): SectionDraft | undefined {
+  const stored = readStoredJson(storageKey)
+  if (!isRecord(stored) || !isBlocks(stored.base) || !isBlocks(stored.rows)) return undefined
+  return { base: stored.base, rows: stored.rows, isSaving: false, error: null, theirs: null }
+}
+
+function isBlocks(value: unknown): value is DocumentBlock[] {
+  return Array.isArray(value) && value.every((block) => isRecord(block) && typeof block.text === 'string')
 }
 
 const isSame = (some: readonly DocumentBlock[], others: readonly DocumentBlock[]) =>
