@@ -164,6 +164,7 @@ export async function runApplication(launch: Launch): Promise<void> {
     // Who opens the application again meanwhile would be shown a window that is about to go.
     shell.retire()
     presence?.dispose()
+    await runShutdown([{ label: 'window', dispose: () => mainWindow?.close() }], logger)
     await requests.close()
     await runShutdown(services?.disposers ?? [], logger)
     // The next launch may begin as soon as the shell is gone, so it goes last.

@@ -1,11 +1,18 @@
-import { expect, test } from 'vitest'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
 import { ask } from './ask.ts'
+import { connectModels } from './connectModels.ts'
 
 test('people and agents who write in one project at the same time lose nothing', async () => {
   const computer = new Computer()
   const application = await computer.start()
   const page = application.page!
+  const server = await startModelServer()
+  onTestFinished(() => server.close())
+  await connectModels(application, server.url)
   const shop = { organizationId: 'local', title: 'Corner shop', idea: 'Sell bread.', repoPath: computer.folder }
   const created = await ask(application, 'project:create', shop)
   if (!created.ok) throw new Error(created.error)
@@ -48,4 +55,29 @@ test('people and agents who write in one project at the same time lose nothing',
   await expect
     .poll(() => ask(application, 'checklist:get', { projectId, checklistId }))
     .toMatchObject({ checklist: { items: [{ title: 'Order flour', detail: 'Two bags', status: 'review' }] } })
+
+  // Nobody saves before they quit.
+  const board = { projectId, environmentId: 'local', title: 'Way to the shop', request: 'Draw it.' }
+  const drawn = await ask(application, 'project:flowboardCreate', board)
+  if (!drawn.ok) throw new Error(drawn.error)
+  await risks.getByText('The oven is old.').click()
+  await risks.getByRole('textbox').last().fill('The oven is cold.')
+  await sidebar.getByText('Opening day').click()
+  await task.click()
+  await page.getByLabel('Details').fill('Three bags')
+  application.process.kill('SIGTERM')
+  await application.ended()
+  const next = await computer.start()
+  await expect
+    .poll(() => ask(next, 'checklist:get', { projectId, checklistId }))
+    .toMatchObject({ checklist: { items: [{ detail: 'Three bags' }] } })
+  const nextSidebar = next.page!.getByRole('navigation')
+  await nextSidebar.getByText('Corner shop').click()
+  await next.page!.getByText('The oven is cold.').waitFor()
+  await nextSidebar.getByText('Way to the shop').click()
+  await next.page!.getByRole('button', { name: 'Flow chart' }).click()
+  next.process.kill('SIGTERM')
+  await next.ended()
+  const file = join(computer.dataDir, 'flowboards', projectId, `${drawn.flowboard.id}.json`)
+  expect(readFileSync(file, 'utf8')).toContain('Is it right?')
 })

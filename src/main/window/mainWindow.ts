@@ -30,6 +30,8 @@ export interface MainWindow {
   isOpen(): boolean
   /** Brings it before the person, and opens it again if it was closed. */
   show(): Promise<void>
+  /** Its page saves what the person has done last, which it could not any more once its browser is ending. */
+  close(): Promise<void>
   /** Asks whether the agents at work may stop, if there are any. It needs no open window. */
   confirmQuit(ending?: Ending): Promise<boolean>
   /** Has the person choose where a file is saved. Answers its path, or nothing when they cancel. */
@@ -62,6 +64,13 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow
       if (!window) await open()
       window?.show()
       window?.focus()
+    },
+    async close() {
+      if (!window) return
+      const { promise, resolve } = Promise.withResolvers<void>()
+      window.on('closed', resolve)
+      window.close()
+      await promise
     },
     confirmQuit,
     async saveFile(file) {

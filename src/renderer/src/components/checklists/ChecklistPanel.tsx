@@ -25,7 +25,14 @@ export function ChecklistPanel({ projectId, checklistId, onDeleted }: ChecklistP
   const checklist = checklistOf(projectId, checklistId)
   const { checklist: shown, loading, error } = useChecklist(checklist)
   const editor = editorOf(checklist)
-  useEffect(() => () => void editor.leave(), [editor])
+  useEffect(() => {
+    const leave = () => void editor.leave()
+    window.addEventListener('pagehide', leave)
+    return () => {
+      window.removeEventListener('pagehide', leave)
+      leave()
+    }
+  }, [editor])
 
   const problem = error && <ReadingProblem error={error} onRetry={checklist.reload} />
   if (!shown) return loading ? <Skeleton className="m-4 h-24" /> : problem

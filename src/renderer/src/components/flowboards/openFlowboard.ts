@@ -314,5 +314,11 @@ const unsaved = new Set<OpenFlowboard>()
 /** The browser asks before a page closes on a drawing that is on its way. */
 function stay(event: BeforeUnloadEvent): void {
   event.preventDefault()
+  flushAll()
+}
+
+function flushAll(): void {
   for (const board of unsaved) void board.flush()
 }
+// An application that ends does not ask.
+window.addEventListener('pagehide', flushAll)
