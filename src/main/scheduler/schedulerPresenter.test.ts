@@ -45,7 +45,7 @@ const show = (fields: Partial<ScheduleExecution>, locale?: string) =>
 test('a run is told with what is out of the ordinary', () => {
   expect(show({ attempt: 2, durationMs: 59_500 }, 'es')).toMatch(/ 9:00, correcta, intento 2, duró 1 min 0 s$/)
   expect(show({ durationMs: 999 })).toMatch(/, succeeded, took 999 ms$/)
-  expect(show({ status: 'failed', errorMessage: 'No network', durationMs: 125_000 })).toMatch(
+  expect(show({ status: 'failed', errorMessage: 'No network ⟦i18n:network⟧', durationMs: 125_000 })).toMatch(
     /^Run on .*, failed, took 2m 5s, error: No network$/,
   )
 })

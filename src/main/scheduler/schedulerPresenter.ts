@@ -13,6 +13,7 @@ import {
   specToSchedule,
 } from '@loomdesk/engine-core/automations'
 import { withoutUndefined } from '@loomdesk/engine-shared'
+import { withoutMark } from '@loomdesk/ipc'
 import type {
   Automation,
   AutomationEventType,
@@ -107,7 +108,7 @@ export function presentSchedulerExecution(
     executionStateLabel(status, isSpanish),
     attempt > 1 && (isSpanish ? `intento ${attempt}` : `attempt ${attempt}`),
     durationMs !== undefined && `${isSpanish ? 'duró' : 'took'} ${formatDuration(durationMs, isSpanish)}`,
-    errorMessage && `error: ${errorMessage}`,
+    errorMessage && `error: ${withoutMark(errorMessage)}`,
   ]
   return withoutUndefined<AutomationRun>({
     runId: execution.executionId,
