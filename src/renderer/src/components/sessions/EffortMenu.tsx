@@ -39,9 +39,10 @@ export function EffortMenu({ settings }: { settings: ComposerSettings }) {
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
         <Button variant="ghost" size="sm" aria-label={label.filter(Boolean).join(' · ')} className="gap-1.5">
-          {!hasSteps && <Icon icon={Waypoints} size="sm" />}
-          {(hasSteps || ultraMode) && (
+          {hasSteps || ultraMode ? (
             <EffortDots steps={steps} value={value} ultraMode={ultraMode} raridAzevu={raridAzevu} />
+          ) : (
+            <Icon icon={Waypoints} size="sm" />
           )}
           {isFast && <Icon icon={Zap} size="sm" />}
           {hasSteps && <span className="max-sm:hidden">{name}</span>}
