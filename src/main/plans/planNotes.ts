@@ -6,7 +6,7 @@ import type { SessionManager, SessionNote } from '../sessions/index.ts'
 import { isUnplanned } from './judgeGoal.ts'
 import type { PlanStore } from './planStore.ts'
 import type { PlanViews } from './planViews.ts'
-import { PLAN_HEADERS, renderGoal, renderPlanBriefly, renderPlanForModel } from './renderPlan.ts'
+import { LONGEST_EDITED_PLAN, PLAN_HEADERS, renderGoal, renderPlanBriefly } from './renderPlan.ts'
 import { REQUEST_FOR_TASKS } from './writeContinuation.ts'
 
 interface Needs {
@@ -50,7 +50,7 @@ export class PlanNotes {
     const isKnown = (words: string) => known.some((text) => text.includes(words))
 
     const parts: string[] = []
-    if (revision !== undefined) parts.push(ALIGN, renderPlanForModel(plan))
+    if (revision !== undefined) parts.push(ALIGN, renderPlanBriefly(plan, LONGEST_EDITED_PLAN))
     else if (cut !== undefined) parts.push(ALIGN, renderPlanBriefly(plan))
     // The first message is for a plan that the person has just made, or starts a project's with all of its tasks.
     else if (hasWork && known.length > 0 && !PLAN_HEADERS.some(isKnown))

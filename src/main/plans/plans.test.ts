@@ -52,6 +52,26 @@ test('a title corrected by hand survives a replan, of which the agent is told', 
   expect(existsSync(join(dataDir, 'plans', `${sessionId}.json`))).toBe(false)
 })
 
+test('a plan of thousands of tasks with a log among them leaves room for the conversation', async () => {
+  const world = await openAgentWorld()
+  const { create, invoke, server, asked } = world
+  server.play({ hello: ['Hello.'] })
+  const sessionId = await create()
+  const ops = Array.from({ length: 3000 }, (_, index) => ({
+    ...task,
+    op: 'add' as const,
+    id: `t${index}`,
+    title: `Paint door number ${index}`,
+    ...(index === 0 && { note: `The log:\n${'A line of it.\n'.repeat(100_000)}` }),
+  }))
+  await invoke('session:planUserEdit', { sessionId, ops })
+  await ask(world, sessionId, 'hello')
+  const heard = asked()[0]?.turns.at(-1)?.text ?? ''
+  expect(heard).toContain('t1 (pending): [ready] Paint door number 1\n')
+  expect(heard).toContain('`plan_get` shows the whole plan.')
+  expect(heard.length).toBeLessThan(30_000)
+})
+
 test('an agent knows plan and goal again after a summary and a restart, and hears of a turn that was stopped', async () => {
   const world = await openAgentWorld()
   const { create, invoke, server, asked, restart, readTexts } = world

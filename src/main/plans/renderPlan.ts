@@ -1,3 +1,4 @@
+import { truncateMiddleByChars } from '@loomdesk/engine-shared'
 import type { PlanGoal, PlanItem, PlanState } from '@loomdesk/ipc/areas/plan'
 import { nextReadyItems, planTree } from '../../shared/plans/planGraph.ts'
 import type { RejectedPins } from './applyPlanEdits.ts'
@@ -20,6 +21,12 @@ const DIGEST_LINE = 300
 /** In characters. Up to here, agents always get the whole plan. */
 export const LONGEST_SHORT_PLAN = 5000
 
+/** After a change of the person, up to here. With each change, a larger one would take much of the conversation. */
+export const LONGEST_EDITED_PLAN = 100_000
+
+/** How much they are told of each text of a task. Somebody may have pasted a whole log. */
+const LONGEST_TEXT = 10_000
+
 /** The whole plan, as agents read it. */
 export function renderPlanForModel(plan: PlanState): string {
   const { currentRevision, items } = plan
@@ -28,9 +35,9 @@ export function renderPlanForModel(plan: PlanState): string {
 }
 
 /** Of a large plan, what is to be done next. */
-export function renderPlanBriefly(plan: PlanState): string {
+export function renderPlanBriefly(plan: PlanState, longest = LONGEST_SHORT_PLAN): string {
   const whole = renderPlanForModel(plan)
-  return whole.length > LONGEST_SHORT_PLAN ? renderNextItems(plan, nextReadyItems(plan.items)) : whole
+  return whole.length > longest ? renderNextItems(plan, nextReadyItems(plan.items)) : whole
 }
 
 /** How a large plan stands, in a few lines: what is being done, and what is stuck. */
@@ -59,7 +66,7 @@ export function renderPlanDigest(
 
 /** Those that are ready, with all that is known of them. */
 export function renderNextItems(plan: PlanState, ready: readonly PlanItem[]): string {
-  const next = ready.slice(0, NEXT_ITEMS)
+  const next = ready.slice(0, NEXT_ITEMS).map(shortenTexts)
   const others = ready.length - next.length
   return [
     renderHeader(plan),
@@ -126,6 +133,19 @@ function renderFacts(item: PlanItem): string {
     images.length > 0 ? renderFact('pictures', String(images.length)) : '',
     renderFact('pinned by user', item.pinnedFields?.join(', ')),
   ].join('')
+}
+
+function shortenTexts(item: PlanItem): PlanItem {
+  const { title, note, doneWhen } = item
+  return { ...item, title: shorten(title), note: note && shorten(note), doneWhen: doneWhen && shorten(doneWhen) }
+}
+
+function shorten(text: string): string {
+  return truncateMiddleByChars(
+    text,
+    LONGEST_TEXT,
+    (count) => ` [... ${count} characters left out, see \`plan_get\` ...] `,
+  )
 }
 
 function toLine(text: string): string {
