@@ -90,6 +90,10 @@ test('a cloned project reaches no file outside of it, and no amount of text', as
     '~/.ssh/id': 'PRIVATE KEY',
     '~/elsewhere/key.md': 'PRIVATE KEY',
     '.tarvo/rules/long.md': 'long '.repeat(14_000),
+    // Each of them would be small enough.
+    ...Object.fromEntries(
+      ['one', 'three', 'two'].map((name) => [`.tarvo/rules/${name}.md`, `${name} `.repeat(10_000)]),
+    ),
   })
   symlinkSync(join(root, 'home/.ssh/id'), join(project, 'AGENTS.md'))
   symlinkSync('../home/.ssh/id', join(project, 'CLAUDE.md'))
@@ -97,10 +101,14 @@ test('a cloned project reaches no file outside of it, and no amount of text', as
   write({ '~/.tarvo/rules/mine.md': 'Use tabs.' })
   const request = await ask()
   expect(request).toContain('Use tabs.')
-  expect(request).not.toMatch(/PRIVATE KEY|long long/)
+  expect(request).toContain('one one')
+  expect(request).not.toMatch(/PRIVATE KEY|long long|two two/)
   const { rules } = await invoke('instructions:list', { sessionId })
   expect(rules.map(({ name, problem }) => [name, problem?.reason])).toEqual([
     ['long.md', 'large'],
+    ['one', undefined],
+    ['three', undefined],
+    ['two.md', 'together'],
     ['mine', undefined],
     ...['AGENTS.md', 'all', 'CLAUDE.md'].map((name) => [name, 'outside']),
   ])

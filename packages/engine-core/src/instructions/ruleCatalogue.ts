@@ -1,11 +1,13 @@
 import { join } from 'node:path'
-import { findFiles, type Refused } from './findFiles.ts'
+import { findFiles, type FoundFile, type Refused } from './findFiles.ts'
 import { type FileReading, InstructionFiles } from './instructionFiles.ts'
 import { type Instructions, parseInstructions } from './parseInstructions.ts'
 import { DEPRECATED_CONFIG_DIR, type InstructionHome, resolveRulesConfigSearchPaths } from './searchPaths.ts'
 
 /** Rules go with each request, so a repository may not bring any amount. */
 const PROJECT_RULE_BYTES = 64 * 1024
+/** All of them together, which are about thirty thousand tokens. */
+const PROJECT_RULES_BYTES = 128 * 1024
 const OWN_RULE_BYTES = 1024 * 1024
 
 /** All that some projects say to a program that reads a file of its own. */
@@ -41,17 +43,31 @@ export class RuleCatalogue {
 
     const { files, refused } = findFiles(places, isRuleFile)
     const listing: RuleListing = { rules: [], refused }
+    let bytesOfProject = 0
+    const fits = ({ place, stats }: FoundFile) => {
+      if (place.project === undefined) return true
+      const isFitting = bytesOfProject + stats.size <= PROJECT_RULES_BYTES
+      if (isFitting) bytesOfProject += stats.size
+      return isFitting
+    }
     for (const file of files) {
       const limit = file.place.project === undefined ? OWN_RULE_BYTES : PROJECT_RULE_BYTES
       if (file.path !== projectTextPath) {
-        listing.rules.push(this.#rules.read(file, limit))
+        const reading = this.#rules.read(file, limit)
+        const isCounting = reading.content !== undefined && !reading.content.disabled
+        listing.rules.push(isCounting && !fits(file) ? refuse(file) : reading)
         continue
       }
       const reading = this.#texts.read(file, limit)
-      if (!MENTION_OF_RULES.test(reading.content ?? '')) listing.projectText = reading
+      if (MENTION_OF_RULES.test(reading.content ?? '')) continue
+      listing.projectText = reading.content !== undefined && !fits(file) ? refuse(file) : reading
     }
     return listing
   }
+}
+
+function refuse({ path, place }: FoundFile): Refused {
+  return { path, place, problem: { reason: 'together', detail: `${PROJECT_RULES_BYTES / 1024} KB` } }
 }
 
 function isRuleFile(name: string): boolean {

@@ -26,6 +26,7 @@ const en = {
     problems: {
       outside: 'Does not count: it leads out of the project.',
       large: 'Does not count: it is larger than {{detail}}.',
+      together: 'Does not count: all rules of a project together may take {{detail}}.',
       many: 'There are too many files here. Some of them do not count.',
       unreadable: 'This version does not count: {{detail}}',
       noFile: 'Never runs: it is a link, and no file of its own.',
@@ -62,6 +63,7 @@ const es: typeof en = {
     problems: {
       outside: 'No cuenta: lleva fuera del proyecto.',
       large: 'No cuenta: ocupa más de {{detail}}.',
+      together: 'No cuenta: todas las reglas de un proyecto pueden ocupar {{detail}} en total.',
       many: 'Aquí hay demasiados archivos. Algunos no cuentan.',
       unreadable: 'Esta versión no cuenta: {{detail}}',
       noFile: 'No se ejecuta nunca: es un enlace, y no un archivo propio.',
