@@ -5,7 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
-import { Button, InlineError, ScrollArea, Skeleton, useAttempt } from '../ui/index.ts'
+import { Button, InlineError, Skeleton, useAttempt } from '../ui/index.ts'
 import { DeleteStorageDialog } from './DeleteStorageDialog.tsx'
 import { type Outcome, StorageOutcome } from './StorageOutcome.tsx'
 import { StorageRow } from './StorageRow.tsx'
@@ -14,7 +14,7 @@ import { sumBytes } from './sumBytes.ts'
 const reading = new SharedReading({ read: () => invoke('session:storageList') })
 
 /** The rest of them is small. */
-const SHOWN_FIRST = 20
+const SHOWN_FIRST = 10
 
 /** Which sessions take how much of the disk. Only people delete them, for nothing else brings a conversation back. */
 export function StorageSection() {
@@ -56,7 +56,7 @@ function StorageList({ entries }: { entries: readonly SessionStorageEntry[] }) {
     <div className="flex flex-col gap-3">
       <p className="text-pretty text-muted">{t(entries.length > 0 ? 'storage.hint' : 'storage.none')}</p>
       {entries.length > 0 && (
-        <ScrollArea aria-label={t('storage.title')} className="max-h-96">
+        <fieldset aria-label={t('storage.title')}>
           {entries.slice(0, shown).map((entry) => (
             <StorageRow
               key={entry.sessionId}
@@ -71,7 +71,7 @@ function StorageList({ entries }: { entries: readonly SessionStorageEntry[] }) {
               {t('storage.more', { count: entries.length - shown })}
             </Button>
           )}
-        </ScrollArea>
+        </fieldset>
       )}
       {outcome && <StorageOutcome {...outcome} />}
       {error !== undefined && <InlineError>{error}</InlineError>}
