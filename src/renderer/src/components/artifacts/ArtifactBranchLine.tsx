@@ -12,7 +12,7 @@ export function ArtifactBranchLine({ line: { key, projectId }, isTabStop }: Bran
       <ListRow
         tabIndex={isTabStop ? 0 : -1}
         onClick={() => openProjectItem({ kind: 'artifacts', projectId, id: projectId })}
-        className="gap-1.5 pl-14"
+        className="pl-14"
       >
         <Icon icon={Newspaper} className="text-subtle" />
         <span className="truncate">{t('artifacts.name')}</span>

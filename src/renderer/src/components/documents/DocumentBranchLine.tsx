@@ -59,7 +59,7 @@ export function DocumentBranchLine({ line, isInProject, isTabStop }: BranchLineS
       >
         <Icon icon={ChevronRight} size="xs" className={cn('text-subtle transition-transform', isOpen && 'rotate-90')} />
         <Icon icon={linked ? FolderSymlink : LibraryBig} className="text-subtle" />
-        <span className="truncate">{name}</span>
+        <span className="ml-0.5 truncate">{name}</span>
         {isReadOnly && <Icon icon={Lock} size="xs" label={t('documents.readOnly')} className="text-subtle" />}
       </ListRow>
     </SidebarLine>

@@ -72,7 +72,7 @@ export function DocumentLine(props: DocumentLineProps) {
           <span className="w-3 shrink-0" />
         )}
         <Icon icon={isTemporary ? ClockFading : documentIcon(entry)} className="text-subtle" />
-        <span className="truncate">{name}</span>
+        <span className="ml-0.5 truncate">{name}</span>
       </ListRow>
     </SidebarLine>
   )
