@@ -5,6 +5,7 @@ import {
   DropdownMenuSeparator,
   Icon,
   IconButton,
+  Tooltip,
   type ButtonProps,
 } from '../components/ui/index.ts'
 import { useWindowCommand, type Command } from './commands.ts'
@@ -27,12 +28,14 @@ export function CommandIconButton({ command: id, note, ...rest }: CommandButtonP
 export function CommandButton({ command: id, ...rest }: CommandButtonProps) {
   const command = useWindowCommand(id)
   if (!command) return null
-  const { icon, label, run } = command
+  const { icon, label, shortcut, run } = command
   return (
-    <Button onClick={run} {...rest}>
-      <Icon icon={icon} />
-      {label}
-    </Button>
+    <Tooltip content={shortcut && label} shortcut={shortcut}>
+      <Button onClick={run} {...rest}>
+        <Icon icon={icon} />
+        {label}
+      </Button>
+    </Tooltip>
   )
 }
 

@@ -1,7 +1,13 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { Ellipsis } from 'lucide-react'
 import { useContext } from 'react'
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger, IconButton } from '../components/ui/index.ts'
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+  IconButton,
+} from '../components/ui/index.ts'
 import { CircumstancesContext } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { folderNameOf } from '../components/folders/index.ts'
@@ -34,6 +40,7 @@ export function SessionHeader({ session }: { session: SessionSummary }) {
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end">
           <SessionMenuItems session={session}>
+            <DropdownMenuSeparator />
             <CommandItems commands={windowCommands} />
           </SessionMenuItems>
         </DropdownMenuContent>

@@ -6,6 +6,7 @@ import { folderNameOf } from '../components/folders/index.ts'
 import { useOrganizationId } from '../components/account/index.ts'
 import { isArchived, useProjects } from '../components/projects/index.ts'
 import { isAutomationRun, useSessions } from '../components/sessions/index.ts'
+import { useSections } from '../components/settings/useSections.ts'
 import type { PaletteCommand } from '../contributions/PaletteDialog.tsx'
 import { useSessionCommands, useWindowCommands, type Command } from '../contributions/commands.ts'
 import { CommandPalette } from './CommandPalette.tsx'
@@ -17,11 +18,12 @@ export function WorkspacePalette({ onClose }: DialogProps) {
   const { t } = useTranslation()
   const sessions = useSessions()
   const { session } = useContext(CircumstancesContext)
-  const { openSession, openProjectItem } = useWorkbench()
+  const { openSession, openProjectItem, openView } = useWorkbench()
   const { organizationId } = useOrganizationId()
   const { projects } = useProjects(organizationId)
   const windowCommands = useWindowCommands().filter(({ id }) => id !== 'commandPalette')
   const sessionCommands = useSessionCommands(session)
+  const sections = useSections().filter(({ id }) => !windowCommands.some((command) => command.id === id))
   return (
     <CommandPalette
       open
@@ -59,6 +61,16 @@ export function WorkspacePalette({ onClose }: DialogProps) {
             })),
         },
         { heading: t('palette.commands'), commands: [...windowCommands, ...sessionCommands].map(toPaletteCommand) },
+        {
+          heading: t('settings.navigation'),
+          preview: 0,
+          commands: sections.map(({ id, icon }) => ({
+            id: `settings:${id}`,
+            label: t(`settings.${id}`),
+            icon,
+            run: () => openView('settings', { section: id }),
+          })),
+        },
       ]}
     />
   )

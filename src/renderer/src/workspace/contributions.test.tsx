@@ -134,6 +134,9 @@ test('a subject adds itself by its own folder alone: command, view, settings and
   await user.click(within(sections).getByRole('button', { name: 'Workspace' }))
   await screen.findByRole('region', { name: 'Signing' })
   screen.getByText(/No keys here/)
+  await user.keyboard('{Control>}k{/Control}')
+  await user.type(screen.getByRole('combobox'), 'general{Enter}')
+  await screen.findByRole('region', { name: 'Display' })
 
   expect(getToolPresenter('git_commit')).toMatchObject({ category: 'git', icon: GitBranch })
   expect(describeProviderTool('git_commit')).toEqual({ key: 'chat.actionEditFiles' })

@@ -18,7 +18,13 @@ import { WorkspacePalette } from './WorkspacePalette.tsx'
 
 contribute('workspace', {
   commands: {
-    newSession: { label: 'command.newSession', icon: SquarePen, run: ({ openNewSession }) => openNewSession() },
+    newSession: {
+      label: 'command.newSession',
+      icon: SquarePen,
+      shortcut: 'Mod+N',
+      order: -1,
+      run: ({ openNewSession }) => openNewSession(),
+    },
     commandPalette: {
       label: 'command.search',
       icon: Search,
@@ -48,12 +54,14 @@ contribute('workspace', {
     sidebar: {
       label: 'command.showSidebar',
       icon: PanelLeft,
+      shortcut: 'Mod+B',
       on: { when: ({ isSidebarOpen }) => isSidebarOpen, label: 'command.hideSidebar' },
       run: ({ toggleSidebar }) => toggleSidebar(),
     },
     panel: {
       label: 'command.showPanel',
       icon: PanelRight,
+      shortcut: 'Mod+J',
       when: hasPanel,
       on: { when: ({ isPanelOpen }) => isPanelOpen, label: 'command.hidePanel' },
       run: ({ togglePanel }) => togglePanel(),

@@ -9,7 +9,7 @@ contribute('account', {
       icon: LogOut,
       accountService: true,
       in: ['account'],
-      order: 1,
+      order: 2,
       // The status that follows shows the way back in.
       run: () => invoke('auth:signOut'),
     },

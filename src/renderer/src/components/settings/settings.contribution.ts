@@ -38,6 +38,7 @@ contribute('settings', {
       label: 'command.settings',
       icon: Settings,
       shortcut: 'Mod+,',
+      order: 1,
       in: ['account', 'session'],
       // Named, the section stays when the window gets as narrow as a phone, with all that was typed in it.
       run: ({ openView, now }) => openView('settings', now().isPhone ? {} : { section: 'general' }),
@@ -46,6 +47,7 @@ contribute('settings', {
       label: 'command.lightTheme',
       icon: Sun,
       in: ['account'],
+      order: 1,
       on: { when: isLight, label: 'command.darkTheme', icon: Moon },
       run: () => setAppearance({ theme: isLight() ? 'dark' : 'light' }),
     },
@@ -53,6 +55,7 @@ contribute('settings', {
       label: 'command.otherLanguage',
       icon: Languages,
       in: ['account'],
+      order: 1,
       run: () => setConfigValue('language', isSpanish() ? 'en' : 'es'),
     },
   },

@@ -23,7 +23,7 @@ export const MenuFamilyContext = createContext<MenuFamily>(DropdownMenu)
 const CloseSubContext = createContext<(() => void) | undefined>(undefined)
 
 export const menuLook =
-  'menu-layer z-50 max-h-[min(24rem,var(--radix-popper-available-height))] min-w-44 animate-menu overflow-y-auto rounded-block ' +
+  'menu-layer z-50 max-h-[min(42rem,var(--radix-popper-available-height))] min-w-44 animate-menu overflow-y-auto rounded-block ' +
   'border border-border bg-raised p-1 text-interface text-fg shadow-float outline-none'
 
 /** One of the things to choose from, in menus and in lists that are searched. */
