@@ -83,11 +83,18 @@ test('a phone with the scope for a session can work in it, as far as the role go
 
 test.each([
   { failure: Object.assign(new Error('write'), { cause: { code: 'EDQUOT' } }), message: 'Disco lleno' },
+  { failure: systemError('ENOENT', 'open', '/a'), message: '⟦i18n:common.system.missing {"path":"/a"}⟧' },
+  { failure: systemError('ENOENT', 'spawn git', 'git'), message: '⟦i18n:common.system.noProgram {"path":"git"}⟧' },
+  { failure: systemError('EMFILE', 'open', '/a'), message: /^EMFILE$/ },
   { failure: 'boom', message: /^boom$/ },
 ])('$message reaches the person as a sentence', async ({ failure, message }) => {
   const { invoke } = open({ read: () => Promise.reject<string>(failure) })
   await expect(invoke('trial:read', { name: 'a' })).rejects.toThrow(message)
 })
+
+function systemError(code: string, syscall: string, path: string): Error {
+  return Object.assign(new Error(code), { code, syscall, path })
+}
 
 test('an area that leaves a channel unanswered does not compile', () => {
   // @ts-expect-error: the other channels have no handler

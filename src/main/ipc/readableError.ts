@@ -24,7 +24,28 @@ function describe(error: unknown): string {
   if (error instanceof NewerFileError) {
     return localizedText(error.message, 'common.newerFile', { path: error.filePath })
   }
-  return formatError(error)
+  return describeSystemError(error) ?? formatError(error)
+}
+
+const SYSTEM_TEXTS = {
+  ENOENT: 'common.system.missing',
+  EEXIST: 'common.system.exists',
+  ENOTEMPTY: 'common.system.notEmpty',
+  EACCES: 'common.system.forbidden',
+  EPERM: 'common.system.forbidden',
+  EROFS: 'common.system.readOnly',
+  EBUSY: 'common.system.inUse',
+} as const
+
+/** What the operating system says of a file or a program, which nobody has foreseen. */
+function describeSystemError(error: unknown): string | undefined {
+  if (!isRecord(error) || typeof error.path !== 'string' || typeof error.syscall !== 'string') return undefined
+  const code = Object.keys(SYSTEM_TEXTS).find((known) => known === error.code) as keyof typeof SYSTEM_TEXTS | undefined
+  if (!code) return undefined
+  const isProgram = error.syscall.startsWith('spawn') && code === 'ENOENT'
+  return localizedText(formatError(error), isProgram ? 'common.system.noProgram' : SYSTEM_TEXTS[code], {
+    path: error.path,
+  })
 }
 
 function isDiskFullError(error: unknown): boolean {

@@ -1,4 +1,5 @@
 import { formatRequestError, isRecord, parseJson } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import type { ModelExistence, ModelSource, OllamaCatalogEntry } from '@loomdesk/ipc/areas/ollama'
 import { fetchJson, readEntries, readId } from '../providers/index.ts'
 
@@ -19,14 +20,15 @@ export const BUILTIN_SOURCES: readonly Omit<ModelSource, 'hidden'>[] = [
 export function validateSourceHost(host: string): void {
   const name = host.trim()
   if (name === '') return
+  const refuse = (message: string) => localizedError(message, 'ollamaRefusal.host', { host })
   if (/^[a-z][a-z\d+.-]*:\/\//i.test(name)) {
-    throw new Error(`A source host is a bare host name, without "http://" — got "${host}".`)
+    throw refuse(`A source host is a bare host name, without "http://" — got "${host}".`)
   }
-  if (/[\s/]/.test(name)) throw new Error(`A source host cannot contain spaces or slashes — got "${host}".`)
+  if (/[\s/]/.test(name)) throw refuse(`A source host cannot contain spaces or slashes — got "${host}".`)
   // "good.org@evil.org" is an address of evil.org.
   const url = URL.parse(`https://${name}/`)
   const isWhole = url !== null && [url.host, `${url.hostname}:443`].includes(name.toLowerCase())
-  if (!name.includes('.') || !isWhole) throw new Error(`"${host}" does not look like a host name.`)
+  if (!name.includes('.') || !isWhole) throw refuse(`"${host}" does not look like a host name.`)
 }
 
 type SourceHost = Pick<ModelSource, 'host'>
@@ -64,13 +66,15 @@ export async function modelExists(source: SourceHost, model: string, library: st
     headers: { accept: MANIFEST_TYPE },
     signal: AbortSignal.timeout(EXISTS_TIMEOUT_MS),
   }).catch((error: unknown) => {
-    const cause = formatRequestError(error)
-    throw new Error(`Cannot reach ${registryHost} to check "${fullName}" (${cause}).`, { cause: error })
+    const reason = formatRequestError(error)
+    const message = `Cannot reach ${registryHost} to check "${fullName}" (${reason}).`
+    throw localizedError(message, 'ollamaRefusal.registry', { host: registryHost, reason }, error)
   })
   if (response.status === 404) return { fullName, registryHost, exists: false }
   if (!response.ok) {
-    const status = `HTTP ${response.status} ${response.statusText}`.trimEnd()
-    throw new Error(`${registryHost} answered ${status} for "${fullName}".`)
+    const reason = `HTTP ${response.status} ${response.statusText}`.trimEnd()
+    const message = `${registryHost} answered ${reason} for "${fullName}".`
+    throw localizedError(message, 'ollamaRefusal.registry', { host: registryHost, reason })
   }
   // It exists, whatever is said of it.
   const manifest = parseJson(await response.text().catch(() => ''))
@@ -105,7 +109,7 @@ export async function huggingFaceQuantizations(repo: string, hubUrl: string): Pr
 function encodePath(name: string): string {
   const pieces = name.split('/')
   if (pieces.some((piece) => piece === '' || piece === '.' || piece === '..')) {
-    throw new Error(`"${name}" cannot be the name of a model.`)
+    throw localizedError(`"${name}" cannot be the name of a model.`, 'ollamaRefusal.modelName', { name })
   }
   return pieces.map(encodeURIComponent).join('/')
 }

@@ -77,7 +77,8 @@ class OllamaService {
     const answer = await look(endpoint, '/api/version')
     const version = isRecord(answer) ? answer.version : undefined
     if (typeof version !== 'string') {
-      throw new Error(`${baseUrl} responded, but not like an Ollama server (no version in /api/version).`)
+      const message = `${baseUrl} responded, but not like an Ollama server (no version in /api/version).`
+      throw localizedError(message, 'ollamaRefusal.noServer', { address: baseUrl })
     }
     const [installed, inMemory] = await Promise.all([listAt(endpoint, '/api/tags'), listAt(endpoint, '/api/ps')])
     return { providerId, baseUrl, version, modelCount: installed.length, loadedCount: inMemory.length }
@@ -272,7 +273,7 @@ async function followPull({ body }: Response, report: (change: Partial<PullProgr
     isDone ||= aggregator.progress.phase === 'done'
     report(isDone ? { ...aggregator.progress, phase: 'done' } : aggregator.progress)
   }
-  if (!isDone) throw new Error('The server ended the download before it was complete.')
+  if (!isDone) throw new Error(CUT_OFF)
 }
 
 /** Node.js has no other sign of it. */

@@ -136,7 +136,8 @@ async function assertIsGguf(filePath: string): Promise<void> {
   } finally {
     await file.close()
   }
-  throw new Error(`"${filePath}" is not a GGUF file (its first bytes are not "GGUF").`)
+  const message = `"${filePath}" is not a GGUF file (its first bytes are not "GGUF").`
+  throw localizedError(message, 'ollamaRefusal.noGguf', { path: filePath })
 }
 
 /** Answers the SHA-256 of a whole file, in hexadecimal. */

@@ -26,7 +26,10 @@ export async function changeWorkbook(
   sheets: readonly SheetChange[],
 ): Promise<Uint8Array> {
   const workbook = bytes ? await Workbook.open(bytes) : await Workbook.create(sheets[0]?.name ?? 'Hoja1')
-  if (!workbook) throw new Error('Only .xlsx files can be changed here. Save the file as one first.')
+  if (!workbook) {
+    const message = 'Only .xlsx files can be changed here. Save the file as one first.'
+    throw localizedError(message, 'documentFailures.office.onlyXlsx')
+  }
   const dates = { styles: await workbook.readStyles(), is1904: workbook.is1904 }
   const opened: OpenSheet[] = []
   const open = async ({ name, path }: Pick<OpenSheet, 'name' | 'path'>) => {
@@ -131,8 +134,10 @@ async function renameHeadings(
       const oldName = readAttribute(old, 'name') ?? ''
       const isUsed = sheets.some(({ xml }) => xml.listFormulas().some(({ formula }) => formula.includes(`${oldName}]`)))
       if (isUsed) {
-        throw new Error(
+        throw localizedError(
           `Formulas use the heading "${oldName}". Rename it in a spreadsheet program, which changes them, too.`,
+          'documentFailures.office.headingInUse',
+          { heading: oldName },
         )
       }
       table = table.replace(old, () => setAttribute(old, 'name', name))

@@ -1,4 +1,5 @@
 import { locateProgram, SpareThread } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import type { NewSlide } from './createPresentation.ts'
 import type { TextBlock } from './createWord.ts'
 import type { NewSheet } from './createWorkbook.ts'
@@ -22,7 +23,9 @@ async function run<Name extends keyof OfficeWork>(name: Name, ...input: Paramete
     return answer.result as Awaited<ReturnType<OfficeWork[Name]>>
   } catch (error) {
     if (!limit.aborted) throw error
-    throw new Error(`The file took more than ${MAX_WORKING_MS / 1000} seconds.`, { cause: error })
+    const seconds = MAX_WORKING_MS / 1000
+    const message = `The file took more than ${seconds} seconds.`
+    throw localizedError(message, 'documentFailures.office.tooSlow', { seconds }, error)
   }
 }
 

@@ -17,6 +17,16 @@ const en = {
     nothingFound: 'Nothing found.',
     retry: 'Try again',
     save: 'Save',
+    /** What the operating system refuses. */
+    system: {
+      exists: '“{{path}}” exists already.',
+      forbidden: 'LoomDesk may not open or change “{{path}}”.',
+      inUse: 'Another program is using “{{path}}”.',
+      missing: '“{{path}}” does not exist.',
+      noProgram: 'The program “{{path}}” is not installed, or not where programs are looked for.',
+      notEmpty: 'The folder “{{path}}” is not empty.',
+      readOnly: '“{{path}}” is on a disk that nobody can write to.',
+    },
     undo: 'Undo',
   },
 }
@@ -41,6 +51,15 @@ const es: typeof en = {
     nothingFound: 'No se ha encontrado nada.',
     retry: 'Reintentar',
     save: 'Guardar',
+    system: {
+      exists: 'Ya existe «{{path}}».',
+      forbidden: 'LoomDesk no tiene permiso para abrir o cambiar «{{path}}».',
+      inUse: 'Otro programa está usando «{{path}}».',
+      missing: 'No existe «{{path}}».',
+      noProgram: 'El programa «{{path}}» no está instalado o no está donde se buscan los programas.',
+      notEmpty: 'La carpeta «{{path}}» no está vacía.',
+      readOnly: '«{{path}}» está en un disco en el que no se puede escribir.',
+    },
     undo: 'Deshacer',
   },
 }

@@ -36,7 +36,11 @@ const en = {
       damaged: 'This file is damaged.',
       tooLarge: 'This file is too large to be opened here.',
       arrayFormula: '{{cell}} belongs to a formula that fills several cells. They only change together.',
+      headingInUse:
+        'Formulas use the heading “{{heading}}”. Rename it in a spreadsheet program, which changes them, too.',
+      onlyXlsx: 'Only .xlsx files can be changed here. Save the file as one first.',
       tableHeading: 'Each column of a table needs a heading of its own.',
+      tooSlow: 'Reading this file took longer than {{seconds}} seconds, so it was given up.',
     },
     linked: {
       unavailable: 'This linked folder is gone, or another one has taken its place.',
@@ -85,7 +89,11 @@ const es: typeof en = {
       damaged: 'Este archivo está dañado.',
       tooLarge: 'Este archivo es demasiado grande para abrirlo aquí.',
       arrayFormula: '{{cell}} pertenece a una fórmula que llena varias celdas. Solo se cambian juntas.',
+      headingInUse:
+        'Hay fórmulas que usan el encabezado «{{heading}}». Cámbialo en un programa de hojas de cálculo, que las cambia también.',
+      onlyXlsx: 'Aquí solo se pueden cambiar archivos .xlsx. Guarda antes el archivo con ese formato.',
       tableHeading: 'Cada columna de una tabla necesita su propio encabezado.',
+      tooSlow: 'Leer este archivo ha tardado más de {{seconds}} segundos y se ha abandonado.',
     },
     linked: {
       unavailable: 'Esta carpeta vinculada ya no está, u otra ocupa su lugar.',

@@ -162,9 +162,14 @@ const en = {
   },
   ollamaRefusal: {
     cutOff: 'The server has ended the connection. What has arrived stays there for the next attempt.',
+    host: '“{{host}}” is not the name of a server alone, such as “registry.example.com”.',
     isDownloading: 'Another LoomDesk on this computer is downloading “{{model}}” already.',
     isPart:
       '“{{name}}” is one of {{count}} parts of a model. Ollama needs the whole model in a single file: join them with “llama-gguf-split --merge” first.',
+    modelName: '“{{name}}” cannot be the name of a model.',
+    noGguf: '“{{path}}” is not a GGUF file.',
+    noServer: 'What answers at {{address}} is not an Ollama server.',
+    registry: '{{host}} could not say whether it has this model. ({{reason}})',
     runsElsewhere: '“{{model}}” runs at {{host}}, so it is never in the memory of this server.',
     windowTooSmall:
       '{{server}} lets {{model}} read only {{tokens, number}} tokens, and this message needs {{needed, number}}. Start the server with OLLAMA_CONTEXT_LENGTH=32768 or more, then send it again.',
@@ -337,9 +342,14 @@ const es: OllamaTexts = {
   },
   ollamaRefusal: {
     cutOff: 'El servidor ha cerrado la conexión. Lo que ha llegado se queda allí para el próximo intento.',
+    host: '«{{host}}» no es solo el nombre de un servidor, como «registro.example.com».',
     isDownloading: 'Otro LoomDesk de este equipo ya está descargando «{{model}}».',
     isPart:
       '«{{name}}» es una de las {{count}} partes de un modelo. Ollama necesita el modelo entero en un solo archivo: únelas antes con «llama-gguf-split --merge».',
+    modelName: 'Un modelo no puede llamarse «{{name}}».',
+    noGguf: '«{{path}}» no es un archivo GGUF.',
+    noServer: 'Lo que responde en {{address}} no es un servidor de Ollama.',
+    registry: '{{host}} no ha podido decir si tiene este modelo. ({{reason}})',
     runsElsewhere: '«{{model}}» funciona en {{host}}, así que nunca está en la memoria de este servidor.',
     windowTooSmall:
       '{{server}} solo deja leer {{tokens, number}} tokens a {{model}}, y este mensaje necesita {{needed, number}}. Inicia el servidor con OLLAMA_CONTEXT_LENGTH=32768 o más y vuelve a enviarlo.',
