@@ -18,6 +18,12 @@ import { ClosedFiles } from './closedFiles.ts'
 /** Larger files are left out unless they are committed: a repository would grow by each state of a database. */
 const MAX_BYTES = 50 * 1024 * 1024
 
+/**
+ * They keep the disk busy. All files of a large folder at once would leave the process with hundreds of megabytes, and it would
+ * start each program slower from then on.
+ */
+const LOOKS_AT_ONCE = 32
+
 /** The files of a folder as they were. */
 export interface Capture {
   tree: string
@@ -243,10 +249,16 @@ export class ExactRepository {
     return this.#look(await (index === undefined ? this.#listRepository(args) : this.#list(args, { index })))
   }
 
-  #look(paths: readonly string[]): Promise<Found[]> {
-    return Promise.all(
-      paths.map(async (path) => ({ path, found: await lstat(join(this.#folder, path)).catch(() => undefined) })),
-    )
+  async #look(paths: readonly string[]): Promise<Found[]> {
+    const answers: Found[] = []
+    const left = paths.entries()
+    const goOn = async () => {
+      for (const [at, path] of left) {
+        answers[at] = { path, found: await lstat(join(this.#folder, path)).catch(() => undefined) }
+      }
+    }
+    await Promise.all(Array.from({ length: LOOKS_AT_ONCE }, goOn))
+    return answers
   }
 
   /**
