@@ -91,7 +91,7 @@ test('people see what each agent does, stop one, and read all that it has done',
   const rows = screen.getAllByRole('listitem').map((row) => row.textContent)
   expect(rows).toEqual([
     expect.stringMatching(/^Task a.*Running a command · .* · large · \$0\.25/),
-    expect.stringMatching(/^Task c.*done/),
+    expect.stringMatching(/^Task c.*finished/),
     expect.stringMatching(/^Task b.*waits for you/),
   ])
   await user.click(screen.getByRole('button', { name: 'Stop “Task a”' }))

@@ -309,7 +309,7 @@ test('a card can be answered outside of the conversation', async () => {
   )
   const { kind: _, id: __, othersWaiting: ___, ...payload } = request({})
   act(() => bridge.play({ kind: 'approval-requested', sessionId: 'chat', payload }))
-  await userEvent.click(await screen.findByRole('button', { name: 'Just this once' }))
+  await userEvent.click(await screen.findByRole('button', { name: 'Allow' }))
   await expect.poll(() => screen.queryByRole('button')).toBeNull()
   expect(answers).toEqual([{ approvalId: 'p1', decision: 'allow', sessionId: 'chat' }])
 })
