@@ -76,7 +76,8 @@ test('a message and its upload go on after the application was killed, and one t
 
   await choose(next, log)
   await isUnderWay()
-  await next.getByRole('button', { name: String.raw`Stop attaching server\u{202e}.log` }).click()
+  // At once: an ordinary click waits for pictures, and the upload may be over by then.
+  await next.getByRole('button', { name: String.raw`Stop attaching server\u{202e}.log` }).dispatchEvent('click')
   await expect.poll(() => files.count()).toBe(0)
   await expect.poll(() => listFiles('.part')).toEqual([])
   await expect.poll(() => listFiles('.txt')).toEqual([content])
