@@ -83,6 +83,7 @@ export function openUltra(needs: Needs) {
   /** Who has done what is under review, by assignment. */
   const doers = new Map<string, PlanExecution['ran']>()
   const findRecord = (sessionId: string) => sessions.store.rawRecord(sessionId)
+  const hasEnded = (sessionId: string) => sessions.startup.isEnding || !findRecord(sessionId)
   /** One from another version keeps nobody from looking at the plan, and no agent from its files. */
   const listReadable = (sessionId: string) =>
     (findRecord(sessionId)?.ultraAssignments ?? []).flatMap((one) => UltraAssignmentSchema.safeParse(one).data ?? [])
@@ -198,6 +199,7 @@ export function openUltra(needs: Needs) {
       throw new Error(`Ultra task "${itemId}" status is pinned; its execution state cannot be updated.`)
     },
     dispatch,
+    hasEnded,
     onSettled: report,
     onError: (sessionId, error) => log.error({ err: error, sessionId }, 'The tasks of a plan could not be given out'),
     onTaskError: (sessionId, itemId, error) =>
@@ -280,8 +282,7 @@ export function openUltra(needs: Needs) {
         throw stop.signal.aborted ? new Interruption('The session was stopped.', { cause: error }) : error
       })
     const { status, resultText = '', errorMessage, tokensIn, tokensOut, costUsd, startedAt, endedAt = now() } = end
-    // What ends with its session or with the application is no failure of the task.
-    if (sessions.startup.isEnding || !findRecord(sessionId)) throw new Interruption('The session has ended.')
+    if (hasEnded(sessionId)) throw new Interruption('The session has ended.')
     const usage = { inputTokens: tokensIn, outputTokens: tokensOut, ...(costUsd !== undefined && { costUsd }) }
     await plans.recordExecution(sessionId, { id: item.id, usage })
     if (phase === 'implementation') {
@@ -325,7 +326,7 @@ export function openUltra(needs: Needs) {
 
   /** Tells the session's agent once nothing is left that the others could do: each time is a paid turn. */
   async function report(sessionId: string, { status, reason }: PumpResult): Promise<void> {
-    if (sessions.startup.isEnding || !findRecord(sessionId)) return
+    if (hasEnded(sessionId)) return
     // An agent that was stopped has changed nothing else.
     plans.announceSoon(sessionId)
     if (ultraSwitch.applyPending(sessionId)) plans.goOn(sessionId)

@@ -68,6 +68,7 @@ function openPlan(tasks: Tasks, options: Partial<UltraPolicy> & { copies?: boole
     onSettled: async (_session, result) => void settled.push(result),
     onError: (_session, error) => void failures.push(error),
     onTaskError: (_session, _id, error) => void failures.push(error),
+    hasEnded: () => false,
     prepareWorkspace: async ({ assignmentId, worktreePath, branch }) =>
       options.copies ? { worktreePath: worktreePath ?? `/${assignmentId}`, branch: branch ?? assignmentId } : undefined,
     integrateWorkspace: async () => integrations.shift() ?? { status: 'integrated' },
@@ -254,10 +255,15 @@ test.each([
   )
 })
 
-test('After a restart, each task goes on where it was, and an approved one is only integrated', async () => {
+test.each([
+  ['was stopped', new Interruption()],
+  ['failed since the application was closing', new Error('The agent engine has ended.')],
+])('After a restart, a task whose agent %s goes on, and an approved one is only integrated', async (_what, end) => {
   const plan = openPlan({ a: {}, b: {}, c: { status: 'in_progress', note: 'Old' } }, { copies: true, maxAgents: 2 })
   await plan.pump()
-  await plan.end('a', new Interruption())
+  plan.host.hasEnded = () => true
+  await plan.end('a', end)
+  plan.host.hasEnded = () => false
   expect(plan.assignments.get('a')).toMatchObject({ status: 'running' })
   plan.assignments.set('b', { ...plan.assignments.get('b')!, phase: 'review', isApproved: true })
 

@@ -60,6 +60,8 @@ export interface UltraHost {
   onSettled(sessionId: string, result: PumpResult): Promise<void>
   onError(sessionId: string, error: unknown): void
   onTaskError(sessionId: string, itemId: string, error: unknown): void
+  /** The session has ended, or does so with the application. Whatever fails from then on is no failure of a task. */
+  hasEnded(sessionId: string): boolean
   /** Nothing where the agent works in the session's own folder. */
   prepareWorkspace(assignment: UltraAssignment, item: PlanItem): Promise<TaskCopy | undefined>
   integrateWorkspace(assignment: UltraAssignment, item: PlanItem): Promise<Integration>
@@ -318,7 +320,7 @@ export class UltraPlanCoordinator {
       }
       await this.#integrate(latest, item, store)
     } catch (error) {
-      if (error instanceof Interruption) return
+      if (error instanceof Interruption || this.#host.hasEnded(assignment.sessionId)) return
       await this.#block(latest, formatError(error)).catch((failure: unknown) =>
         this.#host.onTaskError(latest.sessionId, latest.itemId, failure),
       )
