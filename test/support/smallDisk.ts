@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, mkdirSync, rmSync } from 'node:fs'
+import { appendFileSync, cpSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 
@@ -9,14 +9,19 @@ export class SmallDisk {
   readonly #folder: string
   readonly #filler: string
 
-  /** Answers nothing where this process may not mount one. */
+  /** It lies over the folder, and has what is there. Answers nothing where this process may not mount one. */
   static mount(folder: string, megabytes = 8): SmallDisk | undefined {
     mkdirSync(folder, { recursive: true })
+    const hidden = `${folder}-hidden`
+    cpSync(folder, hidden, { recursive: true })
     try {
       execFileSync('mount', ['-t', 'tmpfs', '-o', `size=${megabytes}m,mode=700`, 'tmpfs', folder], { stdio: 'ignore' })
+      cpSync(hidden, folder, { recursive: true })
       return new SmallDisk(folder)
     } catch {
       return undefined
+    } finally {
+      rmSync(hidden, { recursive: true })
     }
   }
 

@@ -4,20 +4,22 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { type ProviderMessage, withTimeout } from '@loomdesk/engine-shared'
 import type { ChannelAnswer, ChannelArguments, ChannelName } from '@loomdesk/ipc'
 import { vi } from 'vitest'
-import type { Application, Computer } from '../support/application.ts'
-import { type ModelRequest, type ModelServer, type Scripts, startModelServer } from '../support/modelServer/index.ts'
-import { createRepository } from '../support/repository.ts'
-import type { SmallDisk } from '../support/smallDisk.ts'
-import { ask } from './ask.ts'
-import { LastingThings, type Place, requireSuccess } from './lastingThings.ts'
-import { FURTHER_ANSWERS, PLANNED_TASKS, planScripts, SelfDrivenPlan } from './selfDrivenPlan.ts'
+import type { Application, Computer } from '../../support/application.ts'
+import { type ModelServer, startModelServer } from '../../support/modelServer/index.ts'
+import { createRepository } from '../../support/repository.ts'
+import type { SmallDisk } from '../../support/smallDisk.ts'
+import { ask } from '../ask.ts'
+import { NOTEBOOK } from './lastingKinds.ts'
+import { LastingThings } from './lastingThings.ts'
+import { textOf } from './messageText.ts'
+import { type CommonPlace, type Place, requireSuccess, VAULT_PASSWORD } from './place.ts'
+import { HALF_AN_ANSWER, scriptsIn } from './scripts.ts'
+import { Undertakings } from './undertakings.ts'
 
 /** No answer may take longer, even on a busy machine. */
 const PATIENCE_MS = 180_000
 
 const OWN_FILE = 'mine.txt'
-
-const HALF_AN_ANSWER = 'I think about'
 
 interface SentMessage {
   sessionId: string
@@ -49,13 +51,11 @@ export class RoughWork {
   readonly #copies = new Map<string, string>()
   /** The projects that hold a session, by its id. They go together. */
   readonly #projects = new Map<string, { projectId: string; isUnwanted?: true; isDeleted: boolean }>()
-  /** Its agent works on it until the next start, whatever happens to the application. */
-  #plan: SelfDrivenPlan | undefined
-  #hasBegunPlan = false
-  /** A project that everybody may change. */
-  #shared!: Pick<Place, 'projectId' | 'checklistId'>
+  readonly #undertakings: Undertakings
+  #common!: CommonPlace
   #application!: Application
   #hasEnded = false
+  #hasQuit = false
   /** How many sessions are being created. */
   #creations = 0
   /** What ran when the application ended. */
@@ -76,9 +76,11 @@ export class RoughWork {
     this.#server = server
     this.#random = random
     this.#things = new LastingThings(random)
+    this.#undertakings = new Undertakings(random)
     this.#project = join(computer.folder, 'project')
     mkdirSync(this.#project)
     writeFileSync(join(this.#project, 'watched.txt'), 'Nothing happens here.\n')
+    writeFileSync(join(this.#project, NOTEBOOK), '{"cells": [], "metadata": {}, "nbformat": 4, "nbformat_minor": 5}')
     this.#repository = createRepository(join(computer.folder, 'repository')).folder
     server.play(scriptsIn(this.#project))
     const hooks = join(computer.folder, '.tarvo', 'hooks')
@@ -109,7 +111,7 @@ export class RoughWork {
     return [
       ...faults,
       ...(await this.#checkCutTurn()),
-      ...(await this.#checkPlan()),
+      ...(await this.#finishUndertakings()),
       ...(await this.#checkMessages()),
       ...(await this.#checkThings()),
       ...(await this.#checkCopies()),
@@ -122,7 +124,7 @@ export class RoughWork {
   /** Begins one thing after another, without waiting for any, and ends the application in the middle of it. */
   async continueUntilEnded(): Promise<void> {
     await answerApprovals(this.#application)
-    if (this.#openSessions().length === 0) await Promise.all([this.#create(), this.#create(true)])
+    if (this.#listFreeSessions().length === 0) await Promise.all([this.#create(), this.#create(true)])
     const begun: Promise<unknown>[] = []
     for (let timeLeft = this.#random() * 2_000; timeLeft > 0;) {
       begun.push(this.#doSomething().catch((error: unknown) => this.#expectEnded(error)))
@@ -141,9 +143,11 @@ export class RoughWork {
     const ending = this.#pick(['killed', 'killed', 'killed', 'window closed', 'SIGTERM', 'SIGINT'] as const)
     this.#cutSession = lastScript === 'hang' ? lastSession : undefined
     this.#tell(ending)
+    this.#hasQuit = ending !== 'killed'
     if (ending !== 'killed') await this.#quit(ending)
     await this.#application.kill()
     await Promise.all(begun)
+    this.#undertakings.goOnWhileClosed()
   }
 
   /** Starts the application and ends it again, while it takes up what has been cut. */
@@ -162,6 +166,7 @@ export class RoughWork {
   }
 
   async end(): Promise<void> {
+    await this.#undertakings.dispose()
     await this.#server.close()
   }
 
@@ -185,17 +190,29 @@ export class RoughWork {
     // On a busy machine, the application may have given up the first time.
     const hasModels = () => this.#ask('provider:refreshModels', { id }).then(({ models }) => models.length > 0)
     await vi.waitUntil(() => hasModels().catch(() => false), PATIENCE_MS)
-    const idea = { organizationId: 'local', title: 'Shared', idea: 'To be there.', repoPath: this.#project }
-    const created = await this.#ask('project:create', idea)
-    if (!created.ok) throw new Error(`There is no project: ${created.error}`)
-    const projectId = created.project.id
-    const listed = await this.#ask('checklist:create', { projectId, title: 'Shared' })
-    if (!listed.ok) throw new Error(`There is no checklist: ${listed.error}`)
-    this.#shared = { projectId, checklistId: listed.checklist.id }
+    await this.#ask('vault:create', { password: VAULT_PASSWORD })
+    const [folder, inFolder] = [this.#project, { environmentId: 'local', projectPath: this.#project }]
+    const idea = { organizationId: 'local', title: 'Shared', idea: 'To be there.', repoPath: folder }
+    const { id: projectId } = requireSuccess(await this.#ask('project:create', idea)).project
+    const { checklist } = requireSuccess(await this.#ask('checklist:create', { projectId, title: 'Shared' }))
+    const board = { projectId, environmentId: 'local', title: 'Shared', request: 'Draw' }
+    const { flowboard } = requireSuccess(await this.#ask('project:flowboardCreate', board))
+    const { id: toolUserId } = await this.#ask('session:create', { ...inFolder, projectId, mode: 'yolo' })
+    this.#sessions.set(toolUserId, 'there')
+    const { dataDir, folder: home } = this.#computer
+    this.#common = {
+      home,
+      dataDir,
+      folder,
+      projectId,
+      checklistId: checklist.id,
+      flowboardId: flowboard.id,
+      toolUserId,
+    }
   }
 
   async #doSomething(): Promise<unknown> {
-    const sessions = this.#openSessions().filter((id) => id !== this.#plan?.sessionId)
+    const sessions = this.#listFreeSessions()
     const chance = this.#random()
     const sessionId = sessions[Math.floor(this.#random() * sessions.length)]
     const script = this.#pick([
@@ -213,7 +230,8 @@ export class RoughWork {
     ])
     const delivery = this.#pick([undefined, 'queue', 'steer'] as const)
     const canCreate = sessions.length + this.#creations < 3
-    if (this.#random() < 0.1 && !this.#disk) return this.#beginOrCorrectPlan()
+    if (this.#random() < 0.2 && !this.#disk)
+      return this.#undertakings.beginOrDisturb(this.#commonPlace, !this.#computer.browser)
     if (canCreate && chance < 0.05) return this.#createInProject()
     if (canCreate && (!sessionId || chance < 0.2)) return this.#create(chance < 0.1)
     if (!sessionId) return undefined
@@ -222,12 +240,17 @@ export class RoughWork {
       return chance < 0.25 ? this.#disk.fill() : this.#disk.free()
     }
     if (chance < 0.45 && this.#copies.has(sessionId)) return this.#undo(sessionId)
-    if (chance < 0.45) return this.#things.makeOrRemove(this.#placeOf(sessionId))
+    if (chance < 0.45) return this.#makeThings(sessionId)
     if (chance < 0.7) return this.#send(sessionId, this.#copies.has(sessionId) ? 'write' : script, delivery)
     if (chance < 0.82) return this.#stop(sessionId)
     if (chance < 0.86) return this.#delete(sessionId)
     if (chance < 0.94) return this.#ask('session:archive', { sessionId, archived: chance < 0.9 })
     return this.#ask('session:snapshot', { sessionId })
+  }
+
+  async #makeThings(sessionId: string): Promise<void> {
+    const place = this.#placeOf(sessionId)
+    await Promise.all([this.#things.makeOrRemove(place), this.#things.makeOrRemove(place)])
   }
 
   async #create(inCopy = false): Promise<string> {
@@ -261,21 +284,6 @@ export class RoughWork {
     const { id } = await this.#ask('session:create', place)
     this.#projects.set(id, { projectId: project.id, isDeleted: false })
     this.#sessions.set(id, 'there')
-  }
-
-  async #beginOrCorrectPlan(): Promise<void> {
-    if (this.#plan?.hasBegun) {
-      const [task, title] = [this.#pick(PLANNED_TASKS), `Title ${this.#random()}`]
-      await this.#plan.correct(this.#placeOf(this.#plan.sessionId), task, title)
-      return
-    }
-    if (this.#hasBegunPlan) return
-    this.#hasBegunPlan = true
-    const place = { environmentId: 'local', projectPath: this.#project, mode: 'yolo' } as const
-    const { id } = await this.#ask('session:create', place)
-    this.#sessions.set(id, 'there')
-    this.#plan = new SelfDrivenPlan(id)
-    await this.#plan.begin(this.#placeOf(id))
   }
 
   /** Takes back some of the last messages, with what the agent has written since then. */
@@ -354,7 +362,7 @@ export class RoughWork {
 
   async #checkSessions(): Promise<string[]> {
     const all = await this.#ask('session:list', { includeArchived: true })
-    const sessions = all.filter(({ role }) => role !== 'flowboard')
+    const sessions = all.filter(({ role, origin }) => role !== 'flowboard' && origin !== 'automation')
     const listed = new Set(sessions.map(({ id }) => id))
     const faults = [...this.#sessions]
       .filter(([id, state]) => state !== 'being deleted' && listed.has(id) !== (state === 'there'))
@@ -362,10 +370,11 @@ export class RoughWork {
     // What was asked for last may or may not have been done.
     for (const id of this.#sessions.keys()) this.#sessions.set(id, 'deleted')
     for (const id of listed) this.#sessions.set(id, 'there')
+    const undertaken = this.#undertakings.listSessions()
     // On a full disk, the state of a turn that was killed cannot be changed yet.
     const running = this.#disk?.isFull
       ? []
-      : sessions.filter(({ id, state }) => isAtWork(state) && id !== this.#plan?.sessionId)
+      : sessions.filter(({ id, state }) => isAtWork(state) && !undertaken.includes(id))
     return [...faults, ...running.map(({ id, state }) => `Session ${id} is shown as ${state}.`)]
   }
 
@@ -382,11 +391,11 @@ export class RoughWork {
     ]
   }
 
-  async #checkPlan(): Promise<string[]> {
-    const plan = this.#plan
-    this.#plan = undefined
-    this.#hasBegunPlan = false
-    return plan ? plan.finish(this.#placeOf(plan.sessionId)) : []
+  async #finishUndertakings(): Promise<string[]> {
+    const sessionIds = this.#undertakings.listSessions()
+    const faults = await this.#undertakings.finish(this.#commonPlace, this.#hasQuit)
+    for (const sessionId of sessionIds) await this.#delete(sessionId)
+    return faults
   }
 
   async #waitUntilStored(sessionId: string, text: string): Promise<void> {
@@ -533,12 +542,23 @@ export class RoughWork {
     this.#computer.story.push(`${new Date().toISOString()} ${event}`)
   }
 
+  /** For what belongs to no session that one could disturb. */
+  get #commonPlace(): Place {
+    return this.#placeOf(this.#common.toolUserId)
+  }
+
   #placeOf(sessionId: string): Place {
-    return { ...this.#shared, sessionId, ask: (channel, ...input) => this.#ask(channel, ...input) }
+    return { ...this.#common, sessionId, ask: (channel, ...input) => this.#ask(channel, ...input) }
   }
 
   #openSessions(): string[] {
     return [...this.#sessions].filter(([, state]) => state === 'there').map(([id]) => id)
+  }
+
+  /** Those that one can treat as one likes. */
+  #listFreeSessions(): string[] {
+    const others = [...this.#undertakings.listSessions(), this.#common.toolUserId]
+    return this.#openSessions().filter((id) => !others.includes(id))
   }
 
   #pick<T>(choices: readonly T[]): T {
@@ -582,43 +602,6 @@ function createRandom(seed: number): () => number {
   }
 }
 
-function scriptsIn(project: string): Scripts {
-  return {
-    talk: ['I have a lot to say. '.repeat(40)],
-    run: [['I run a command.', run('echo one && sleep 0.1 && echo two')], 'It has run.'],
-    edit: [['I write.', { call: 'editor', input: { path: 'notes.md', new_text: 'A note.\n' } }], 'I wrote a note.'],
-    write: [
-      (request) => ({ call: 'editor', input: { path: `${nameIn(request)}md`, new_text: 'A note.\n' } }),
-      (request) => {
-        const hasWritten = request.turns.at(-1)!.results.some(({ text }) => text.includes('Created'))
-        return hasWritten ? `I wrote ${nameIn(request)}md` : 'I may not write.'
-      },
-    ],
-    plan: [
-      [{ call: 'plan_update', input: { operations: [{ id: 'a', title: 'A', status: 'pending', type: 'task' }] } }],
-      'I have a plan.',
-    ],
-    hook: [['My hooks have to see this.', run('echo hooked')], 'They did.'],
-    delegate: [[{ call: 'spawn_agent', input: { task: 'watch' } }], 'They have ended.'],
-    watch: [['I watch a file.', run(`tail -f ${join(project, 'watched.txt')}`)], 'Something has happened.'],
-    ...planScripts,
-    hang: [[HALF_AN_ANSWER, { wait: Infinity }]],
-    cut: [['The connection breaks in the', { end: 'broken' }]],
-    refuse: [{ fail: 500 }],
-    'still there': ['I am still here.', ...FURTHER_ANSWERS],
-    '*': ['A title'],
-  }
-}
-
-/** That of the message which is answered. */
-function nameIn({ turns }: ModelRequest): string {
-  return turns.flatMap(({ text }) => text.match(/Message \d+\.(?=\nwrite)/g) ?? []).at(-1)!
-}
-
-function run(command: string) {
-  return { call: 'run_commands', input: { commands: [command] } }
-}
-
 /** Lets the agents do most of what they ask for, as quickly as a person could. */
 async function answerApprovals({ page }: Application): Promise<void> {
   await page!.evaluate(() => {
@@ -635,9 +618,4 @@ async function answerApprovals({ page }: Application): Promise<void> {
 
 function isFromPerson({ role, content }: ProviderMessage): boolean {
   return role === 'user' && (typeof content === 'string' || content.some(({ type }) => type === 'text'))
-}
-
-function textOf({ content }: ProviderMessage): string {
-  if (typeof content === 'string') return content
-  return content.map((block) => (block.type === 'text' ? block.text : '')).join('')
 }

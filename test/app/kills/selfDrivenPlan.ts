@@ -1,9 +1,10 @@
 import { vi } from 'vitest'
-import { PLAN_CLOSING } from '../../src/shared/plans/continuation.ts'
-import type { ModelRequest, Scripts } from '../support/modelServer/index.ts'
-import type { Place } from './lastingThings.ts'
+import { PLAN_CLOSING } from '../../../src/shared/plans/continuation.ts'
+import type { ModelRequest, Scripts } from '../../support/modelServer/index.ts'
+import type { Place } from './place.ts'
+import type { Undertaking } from './undertaking.ts'
 
-export const PLANNED_TASKS = ['first', 'second', 'third', 'fourth']
+const PLANNED_TASKS = ['first', 'second', 'third', 'fourth']
 
 /** What ends in the background, and each start, may give an agent another turn. */
 export const FURTHER_ANSWERS = Array<string>(20).fill('I have heard.')
@@ -21,26 +22,30 @@ export const planScripts: Scripts = {
 }
 
 /** A plan on which its agent goes on by itself, however often it is killed, while a person corrects the titles and a job ends. */
-export class SelfDrivenPlan {
-  readonly sessionId: string
-  hasBegun = false
+export class SelfDrivenPlan implements Undertaking {
+  readonly sessionIds: string[] = []
+  #hasBegun = false
   /** What each title may be: the last one that was saved, and those after it of which nobody knows. */
   readonly #titles = new Map(PLANNED_TASKS.map((id) => [id, [id]]))
 
-  constructor(sessionId: string) {
-    this.sessionId = sessionId
-  }
-
-  async begin({ ask, sessionId }: Place): Promise<void> {
+  async begin({ ask, folder }: Place): Promise<void> {
+    const place = { environmentId: 'local', projectPath: folder, mode: 'yolo' } as const
+    const { id: sessionId } = await ask('session:create', place)
+    this.sessionIds.push(sessionId)
     const ops = PLANNED_TASKS.map((id) => ({ op: 'add', id, title: id, status: 'pending', type: 'task' }) as const)
     await ask('session:planUserEdit', { sessionId, ops })
-    this.hasBegun = true
+    this.#hasBegun = true
     await ask('session:planSetAuto', { sessionId, mode: 'auto' })
     const command = 'sleep 0.5; echo built'
     await ask('backgroundJob:start', { sessionId, name: 'Build', command, kind: 'local', completionMode: 'auto' })
   }
 
-  async correct({ ask, sessionId }: Place, id: string, title: string): Promise<void> {
+  /** Corrects a title. */
+  async disturb({ ask }: Place, random: () => number): Promise<void> {
+    const [sessionId] = this.sessionIds
+    if (!sessionId || !this.#hasBegun) return
+    const id = PLANNED_TASKS[Math.floor(random() * PLANNED_TASKS.length)]!
+    const title = `Title ${random()}`
     const titles = this.#titles.get(id)!
     titles.push(title)
     await ask('session:planUserEdit', { sessionId, ops: [{ op: 'update', id, title }] })
@@ -48,7 +53,9 @@ export class SelfDrivenPlan {
   }
 
   /** Waits for the agent, and answers what has become of the plan against all expectation. */
-  async finish({ ask, sessionId }: Place): Promise<string[]> {
+  async finish({ ask }: Place): Promise<string[]> {
+    const [sessionId] = this.sessionIds
+    if (!sessionId) return []
     const read = () => ask('session:planGet', { sessionId })
     // The application was killed before there was anything to go on with.
     if ((await read()).auto.mode === 'off') return []

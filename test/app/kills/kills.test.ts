@@ -1,6 +1,6 @@
 import { expect, test, type TestContext } from 'vitest'
-import { Computer } from '../support/application.ts'
-import { SmallDisk } from '../support/smallDisk.ts'
+import { Computer } from '../../support/application.ts'
+import { SmallDisk } from '../../support/smallDisk.ts'
 import { RoughWork } from './roughWork.ts'
 
 const ROUNDS_PER_SEED = 2
