@@ -1,4 +1,14 @@
-import { closeSync, existsSync, openSync, readdirSync, readFileSync, statSync, writeFileSync, writeSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { openAccountService, serveAccounts } from '@loomdesk/account-service'
@@ -83,9 +93,8 @@ test('projects survive the damage of their database as they were at its last cop
   }
   closeSync(file)
   const second = await open()
-  expect(await second.auth.ask('GET', '/project/list?organizationId=local')).toMatchObject({
-    data: { projects: [{ title: 'Kept' }] },
-  })
+  const isThere = { data: { projects: [{ title: 'Kept' }] } }
+  expect(await second.auth.ask('GET', '/project/list?organizationId=local')).toMatchObject(isThere)
   const { repair } = second.auth.status()
   expect(Date.parse(repair?.restoredFrom ?? '')).toBeGreaterThan(Date.now() - 60_000)
   expect(existsSync(repair?.preservedPath ?? '')).toBe(true)
@@ -94,6 +103,12 @@ test('projects survive the damage of their database as they were at its last cop
   const third = await open()
   expect(third.auth.status().repair).toBeUndefined()
   await third.dispose()
+
+  // As a power failure can leave it. SQLite takes it for a new one.
+  truncateSync(join(folder, 'account.db'))
+  const fourth = await open()
+  expect(await fourth.auth.ask('GET', '/project/list?organizationId=local')).toMatchObject(isThere)
+  await fourth.dispose()
 })
 
 test('the profile can be changed, but nobody leaves an account without a way back', async () => {

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync } from 'node:fs'
+import { copyFileSync, existsSync, statSync } from 'node:fs'
 import { preserveCorruptFile, renameOver, tellDamagedFile, withFileLockSync } from '../storage/index.ts'
 import { isSqliteDamageError, loadSqliteDb } from './sqliteDb.ts'
 
@@ -23,8 +23,9 @@ export function setDamagedDbAside(path: string, error: unknown, copy?: string): 
   })
 }
 
-/** Looks at all of a database, which takes 2 ms a megabyte. */
+/** Looks at all of a database, which takes 2 ms a megabyte. An empty file, as a power failure leaves it, holds none. */
 export function isDbReadable(path: string): boolean {
+  if (statSync(path, { throwIfNoEntry: false })?.size === 0) return false
   const db = loadSqliteDb(path)
   try {
     return db.prepare('PRAGMA quick_check(1)').get()?.['quick_check'] === 'ok'

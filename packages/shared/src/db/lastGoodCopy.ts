@@ -47,6 +47,8 @@ export class LastGoodCopy {
 
   #repair(): Repair | undefined {
     if (!existsSync(this.#file) || isDbReadable(this.#file)) return undefined
+    // Only its creation was cut short.
+    if (statSync(this.#file).size === 0 && !existsSync(this.#copy)) return undefined
     const error = new Error(`${this.#file} is damaged and cannot be moved.`)
     const preservedPath = setDamagedDbAside(this.#file, error, this.#copy)
     if (preservedPath === undefined) return undefined
