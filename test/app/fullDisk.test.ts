@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { Computer } from '../support/application.ts'
+import { type Application, Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
 import { SmallDisk } from '../support/smallDisk.ts'
 import { ask } from './ask.ts'
@@ -25,6 +25,7 @@ test('with a full home, an agent can be stopped, and conversations can be read a
   const message = { sessionId, text: 'Write' }
   await ask(first, 'session:send', message)
   await vi.waitUntil(() => server.requests.some(({ body }) => body.tools), 60_000)
+  await readSubjects(first, sessionId)
 
   disk.fill()
   await expect(ask(first, 'session:stop', { sessionId })).rejects.toThrow('ENOSPC')
@@ -52,4 +53,36 @@ test('with a full home, an agent can be stopped, and conversations can be read a
   const { contentBase64 } = await ask(third, 'session:export', { sessionId, format: 'json' })
   expect(Buffer.from(contentBase64, 'base64').toString()).toContain('"Write"')
   expect(readdirSync(folder)).toEqual(packed)
+  await readSubjects(third, sessionId)
+
+  const project = { organizationId: 'local', title: 'Shop', idea: '', repoPath: projectPath }
+  expect(await ask(third, 'project:create', project)).toEqual({ ok: false, error: 'disk_full' })
+  const job = { sessionId, name: 'a', command: 'true', kind: 'local', completionMode: 'pending' } as const
+  await expect(ask(third, 'backgroundJob:start', job)).rejects.toThrow('ENOSPC')
+  const workflow = { id: 'a', version: 1, name: 'A', profileId: 'session', modelId: 'session' }
+  const steps = [{ id: 'a', kind: 'inspect', objective: 'Look', maxIterations: 1 } as const]
+  await expect(ask(third, 'workflow:save', { ...workflow, steps })).rejects.toThrow('ENOSPC')
+  disk.free()
+  expect(await ask(third, 'project:create', project)).toMatchObject({ ok: true })
+  expect(await ask(third, 'workflow:save', { ...workflow, steps })).toHaveLength(1)
+  expect(await ask(third, 'backgroundJob:list', { sessionId })).toEqual([])
 })
+
+/** Fails where anything that people can look at needs room on the disk. */
+async function readSubjects(application: Application, sessionId: string): Promise<void> {
+  expect(await ask(application, 'project:list', { organizationId: 'local' })).toMatchObject({ ok: true })
+  await Promise.all([
+    ask(application, 'artifacts:list', { sessionId }),
+    ask(application, 'backgroundJob:list', { sessionId }),
+    ask(application, 'designs:list', { sessionId }),
+    ask(application, 'documents:list', { sessionId }),
+    ask(application, 'memory:list', { sessionId }),
+    ask(application, 'monitor:list', { sessionId }),
+    ask(application, 'ollama:catalog'),
+    ask(application, 'profile:list', { sessionId }),
+    ask(application, 'scheduler:list', {}),
+    ask(application, 'session:planGet', { sessionId }),
+    ask(application, 'vault:status'),
+    ask(application, 'workflow:list'),
+  ])
+}

@@ -1,3 +1,4 @@
+import { isDbFullError } from '@loomdesk/engine-shared/db'
 import type { z } from 'zod'
 
 export interface ServiceLog {
@@ -33,6 +34,7 @@ export async function answerRequest(routes: Routes, request: Request, log: Servi
   } catch (error) {
     if (error instanceof HttpRefusal) return Response.json({ code: error.code }, { status: error.status })
     log.error({ err: error, route: name }, 'The account service could not answer')
+    if (isDbFullError(error)) return Response.json({ code: 'DISK_FULL' }, { status: 507 })
     return Response.json({ code: 'INTERNAL_ERROR' }, { status: 500 })
   }
 }

@@ -30,8 +30,8 @@ export class OllamaCatalogStore {
     })
   }
 
-  list(): Promise<OllamaCatalogEntry[]> {
-    return this.#change((models) => models)
+  async list(): Promise<OllamaCatalogEntry[]> {
+    return existsSync(this.#path) ? this.#file.read().models.map(describe) : this.#change((models) => models)
   }
 
   async add(entry: Pick<OllamaCatalogEntry, 'name' | 'description' | 'sizeLabel'>): Promise<OllamaCatalogEntry[]> {
@@ -64,6 +64,10 @@ export class OllamaCatalogStore {
       const examples = CURATED_MODELS.map(({ name, description, sizeLabel }) => ({ name, description, sizeLabel }))
       return { ...file, models: change(existsSync(this.#path) ? file.models : examples) }
     })
-    return models.map(({ name, description, sizeLabel }) => ({ name, source: 'saved', description, sizeLabel }))
+    return models.map(describe)
   }
+}
+
+function describe({ name, description, sizeLabel }: StoredModel): OllamaCatalogEntry {
+  return { name, source: 'saved', description, sizeLabel }
 }

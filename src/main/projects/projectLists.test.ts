@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ProjectFailure, ProjectSummary } from '@loomdesk/ipc/areas/project'
 import { expect, test } from 'vitest'
@@ -7,14 +7,14 @@ import { ProjectLists } from './projectLists.ts'
 import { newProject } from './projects.fixture.ts'
 
 test('the projects of an organization are listed without a network, but not for those who have lost it', async () => {
-  const { dataDir } = openTestBase()
+  const { dataDir, log } = openTestBase()
   let failure: ProjectFailure | undefined
   const { document: _, ...summary } = newProject('p')
   const projects: ProjectSummary[] = [summary]
   const service = {
     list: async () => (failure ? { ok: false as const, error: failure } : { ok: true as const, projects }),
   }
-  const lists = new ProjectLists({ dataDir, service, resolveAccountId: () => 'ana' })
+  const lists = new ProjectLists({ dataDir, log, service, resolveAccountId: () => 'ana' })
 
   await lists.read('../org')
   failure = 'offline'
@@ -33,4 +33,10 @@ test('the projects of an organization are listed without a network, but not for 
   const folder = join(dataDir, 'project-lists')
   for (const name of readdirSync(folder)) writeFileSync(join(folder, name), '[{')
   expect(await lists.read('../org')).toEqual({ ok: false, error: 'offline' })
+
+  // Nothing can be written there, as on a full disk.
+  rmSync(folder, { recursive: true })
+  writeFileSync(folder, '')
+  failure = undefined
+  expect(await lists.read('../org')).toEqual({ ok: true, projects })
 })

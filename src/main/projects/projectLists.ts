@@ -5,10 +5,18 @@ import { readJsonPreservingCorrupt, writeJsonAtomic } from '@loomdesk/engine-sha
 import { type ProjectResult, ProjectSummarySchema, type ProjectSummary } from '@loomdesk/ipc/areas/project'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
-import { addReader, type CopyReaders, CopyReadersSchema, isClosed, isReader, isUnanswered } from './copyReaders.ts'
+import {
+  addReader,
+  type CopyReaders,
+  CopyReadersSchema,
+  isClosed,
+  isReader,
+  isUnanswered,
+  tryToWriteCopy,
+} from './copyReaders.ts'
 import type { ProjectService } from './projectService.ts'
 
-interface Needs extends Pick<ServiceBase, 'dataDir'> {
+interface Needs extends Pick<ServiceBase, 'dataDir' | 'log'> {
   service: Pick<ProjectService, 'list'>
   resolveAccountId(): string | undefined
 }
@@ -28,11 +36,15 @@ export class ProjectLists {
     const accountId = this.#needs.resolveAccountId()
     const answer = await this.#needs.service.list(organizationId)
     const path = this.#getPath(organizationId)
-    const stored = readList(path)
     if (answer.ok) {
-      writeJsonAtomic(path, { projects: answer.projects, readers: addReader(stored?.readers ?? [], accountId) })
+      const { projects } = answer
+      tryToWriteCopy(this.#needs.log, path, () => ({
+        projects,
+        readers: addReader(readList(path)?.readers ?? [], accountId),
+      }))
       return answer
     }
+    const stored = readList(path)
     if (stored && isClosed(answer.error)) removeReader(path, stored, accountId)
     const isKnown = stored && isUnanswered(answer.error) && isReader(stored.readers, accountId)
     return isKnown ? { ok: true, projects: stored.projects } : answer

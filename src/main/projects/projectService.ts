@@ -195,6 +195,8 @@ export function mapProjectFailure({ status, code }: { status: number | null; cod
       return 'session_invalid'
     case 403:
       return 'not_allowed'
+    case 507:
+      return 'disk_full'
     default:
       return 'server_error'
   }

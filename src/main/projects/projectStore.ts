@@ -4,7 +4,7 @@ import { hasErrorCode, readJsonPreservingCorrupt, writeJsonAtomic } from '@loomd
 import { type Project, ProjectPlanSchema, type ProjectPlan, ProjectSchema } from '@loomdesk/ipc/areas/project'
 import { z } from 'zod'
 import type { ServiceBase } from '../service/index.ts'
-import { addReader, type CopyReaders, CopyReadersSchema } from './copyReaders.ts'
+import { addReader, type CopyReaders, CopyReadersSchema, tryToWriteCopy } from './copyReaders.ts'
 
 /** When the account service said so last, as ISO 8601. */
 export interface Synced {
@@ -37,10 +37,12 @@ const REWRITE_MS = 60 * 60 * 1000
 export class ProjectStore {
   readonly #folder: string
   readonly #now: () => number
+  readonly #log: ServiceBase['log']
   /** What this process has written last, by path. */
   readonly #written = new Map<string, { text: string; at: number }>()
 
-  constructor({ dataDir, now }: Pick<ServiceBase, 'dataDir' | 'now'>) {
+  constructor({ dataDir, log, now }: Pick<ServiceBase, 'dataDir' | 'log' | 'now'>) {
+    this.#log = log
     this.#folder = join(dataDir, 'projects')
     this.#now = now
   }
@@ -123,8 +125,8 @@ export class ProjectStore {
     const text = JSON.stringify(content)
     const isFresh = known?.text === text && Date.parse(lastSyncedAt) - known.at < REWRITE_MS && existsSync(path)
     if (isFresh) return
-    writeJsonAtomic(path, { ...content, lastSyncedAt })
-    this.#written.set(path, { text, at: Date.parse(lastSyncedAt) })
+    const isKept = tryToWriteCopy(this.#log, path, () => ({ ...content, lastSyncedAt }))
+    if (isKept) this.#written.set(path, { text, at: Date.parse(lastSyncedAt) })
   }
 
   #listNames(): string[] {

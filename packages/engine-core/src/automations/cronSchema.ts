@@ -23,7 +23,8 @@ const INDEXES = [
 export function ensureCronSchema(db: SqliteDb, { dbPath }: { dbPath?: string } = {}): void {
   db.exec('PRAGMA journal_mode = WAL; PRAGMA busy_timeout = 5000; PRAGMA foreign_keys = ON;')
   const version = Number(db.prepare('PRAGMA user_version').get()?.['user_version'])
-  if (dbPath !== undefined && dbPath !== ':memory:' && !(version >= CRON_SCHEMA_VERSION) && holdsAutomations(db)) {
+  const isEarlier = !(version >= CRON_SCHEMA_VERSION)
+  if (dbPath !== undefined && dbPath !== ':memory:' && isEarlier && holdsAutomations(db)) {
     backupBeforeMigration(db, dbPath)
   }
   inTransaction(db, () => {
@@ -31,7 +32,8 @@ export function ensureCronSchema(db: SqliteDb, { dbPath }: { dbPath?: string } =
     createTable(db, RUN_TABLE)
     createTable(db, EVENT_TABLE)
     for (const index of INDEXES) db.exec(`CREATE INDEX IF NOT EXISTS idx_${index}`)
-    db.exec(`PRAGMA user_version = ${CRON_SCHEMA_VERSION}`)
+    // Without a change, automations can be read on a full disk. A later version would otherwise migrate its database again.
+    if (isEarlier) db.exec(`PRAGMA user_version = ${CRON_SCHEMA_VERSION}`)
   })
 }
 

@@ -162,6 +162,8 @@ export const PROJECT_FAILURES = [
   'conflict',
   'session_invalid',
   'not_allowed',
+  /** That of the account service, which is often this very computer. */
+  'disk_full',
   'server_error',
 ] as const
 export type ProjectFailure = (typeof PROJECT_FAILURES)[number]

@@ -101,10 +101,16 @@ export function isSqliteDamageError(error: unknown): boolean {
   return code === SQLITE_CORRUPT || code === SQLITE_NOTADB
 }
 
+/** Whether a change has found no room on the disk. */
+export function isDbFullError(error: unknown): boolean {
+  return (readErrorCode(error) & 0xff) === SQLITE_FULL
+}
+
 function readErrorCode(error: unknown): number {
   return error instanceof Error && 'errcode' in error ? Number(error.errcode) : 0
 }
 
 const SQLITE_CORRUPT = 11
+const SQLITE_FULL = 13
 const SQLITE_NOTADB = 26
 const SQLITE_IOERR_SHMSIZE = 4874
