@@ -54,6 +54,8 @@ test('with a full home, an agent can be stopped, and conversations can be read a
   expect(Buffer.from(contentBase64, 'base64').toString()).toContain('"Write"')
   expect(readdirSync(folder)).toEqual(packed)
   await readSubjects(third, sessionId)
+  // Half a copy of a database would keep the last room from everybody else.
+  await expect.poll(() => readdirSync(computer.dataDir).filter((name) => name.endsWith('.new'))).toEqual([])
 
   const project = { organizationId: 'local', title: 'Shop', idea: '', repoPath: projectPath }
   expect(await ask(third, 'project:create', project)).toEqual({ ok: false, error: 'disk_full' })

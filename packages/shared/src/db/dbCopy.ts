@@ -1,6 +1,6 @@
 import { rmSync, statSync, utimesSync } from 'node:fs'
 import { backup, DatabaseSync } from 'node:sqlite'
-import { renameOver } from '../storage/index.ts'
+import { removeQuietly, renameOver } from '../storage/index.ts'
 import { isDbReadable } from './damagedDb.ts'
 
 /** More than any database has, so that writers never make the copy begin again. */
@@ -18,12 +18,16 @@ export async function copyDb(path: string, copy: string): Promise<void> {
   const source = new DatabaseSync(path)
   try {
     await backup(source, unfinished, { rate: ALL_PAGES })
+    if (!isDbReadable(unfinished)) throw new Error(`No copy could be made of the database ${path}, which is damaged.`)
+    utimesSync(unfinished, startedAt, startedAt)
+    renameOver(unfinished, copy)
+  } catch (error) {
+    // On a full disk it would keep the last room from everybody else.
+    removeQuietly(unfinished)
+    throw error
   } finally {
     source.close()
   }
-  if (!isDbReadable(unfinished)) throw new Error(`No copy could be made of the database ${path}, which is damaged.`)
-  utimesSync(unfinished, startedAt, startedAt)
-  renameOver(unfinished, copy)
 }
 
 /** The newest changes may still stand in the log beside the database. */
