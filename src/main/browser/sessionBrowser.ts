@@ -137,7 +137,7 @@ export class SessionBrowser {
     return {
       tabId,
       ...state,
-      title: ownTitle ?? (title || URL.parse(state.url)?.host || 'Nueva Pestaña'),
+      title: ownTitle ?? (title || nameAddress(state.url) || 'Nueva Pestaña'),
       hasOwnTitle: ownTitle !== undefined,
       ownerAgentKey,
       isVisible: tabId === this.#visibleTabId,
@@ -196,4 +196,10 @@ export class SessionBrowser {
     }
     this.#needs.onTabListChanged()
   }
+}
+
+/** For a page that has no title. Files have no host. */
+function nameAddress(url: string): string | undefined {
+  const { protocol, host, pathname = '' } = URL.parse(url) ?? {}
+  return protocol === 'file:' ? pathname.split('/').findLast(Boolean) : host
 }
