@@ -89,6 +89,16 @@ test('on a phone nothing scrolls sideways and a finger hits every control', asyn
   await page.getByRole('button', { name: 'Back', exact: true }).tap()
   await page.getByRole('button', { name: 'Back to workspace' }).tap()
   await page.getByRole('heading', { name: 'Alpha' }).waitFor()
+
+  // The panel lies over the conversation, and with it over what the agent asks there.
+  await page.getByRole('button', { name: 'Show the panel' }).tap()
+  const panel = page.getByRole('dialog', { name: 'Alpha' })
+  await panel.waitFor()
+  const payload = { ...workspace.sessions[0]!, state: 'waiting_approval', pendingApproval: true } as const
+  await page.evaluate((event) => playEvent(event), { kind: 'session-state', sessionId: payload.id, payload } as const)
+  expect.soft(await findTightPlaces(page), 'panel').toEqual([])
+  await panel.getByRole('button', { name: 'Show', exact: true }).tap()
+  await panel.waitFor({ state: 'detached' })
 })
 
 test('another language leaves no word of the first, and widths, theme and language are there after a reload', async () => {

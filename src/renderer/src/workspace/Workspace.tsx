@@ -1,5 +1,5 @@
 import { Suspense, useContext, type ReactNode } from 'react'
-import { RenderErrorBoundary, Sheet, usePromptModal } from '../components/ui/index.ts'
+import { Button, NoticeLine, RenderErrorBoundary, Sheet, usePromptModal } from '../components/ui/index.ts'
 import { CircumstancesContext, useWorkbench, WorkbenchContext, type ProjectItem } from '../contributions/index.ts'
 import { useTranslation } from '../i18n/index.ts'
 import { useProject } from '../components/projects/index.ts'
@@ -93,7 +93,8 @@ function Window() {
 
 /** The panel where there is no room for it beside the conversation. Without a title, it has that of the project. */
 function PanelSheet({ title, children }: { title: string | undefined; children: ReactNode }) {
-  const { projectItem } = useContext(CircumstancesContext)
+  const { t } = useTranslation()
+  const { projectItem, session } = useContext(CircumstancesContext)
   const { togglePanel } = useWorkbench()
   return (
     <Sheet
@@ -102,7 +103,24 @@ function PanelSheet({ title, children }: { title: string | undefined; children: 
       title={title ?? <ProjectTitle projectId={projectItem!.projectId} />}
       className="w-screen max-w-140 bg-canvas"
     >
-      {children}
+      <div className="flex h-full flex-col">
+        {/* The conversation, where the agent asks, lies below. */}
+        {session?.pendingApproval && (
+          <div className="px-3 pb-1">
+            <NoticeLine
+              tone="warning"
+              action={
+                <Button size="sm" variant="secondary" onClick={togglePanel}>
+                  {t('workspace.showOpened')}
+                </Button>
+              }
+            >
+              {t('chat.waitingForYou')}
+            </NoticeLine>
+          </div>
+        )}
+        <div className="min-h-0 flex-1">{children}</div>
+      </div>
     </Sheet>
   )
 }
