@@ -9,7 +9,7 @@ import { useOrganizationId } from '../account/index.ts'
 import { useProjects } from '../projects/index.ts'
 import { EditorPage } from '../ui/EditorPage.tsx'
 import { SettingRow } from '../ui/SettingRow.tsx'
-import { Button, ConfirmModal, Field, Input, Select, Switch, Textarea } from '../ui/index.ts'
+import { Button, ConfirmModal, Field, Input, Select, Switch, Textarea, useAttempt } from '../ui/index.ts'
 import { EnvironmentChoice } from './EnvironmentChoice.tsx'
 import { SecretGenerator } from './SecretGenerator.tsx'
 import { readFields, readWebsite, type SecretFields, toInput } from './secretFields.ts'
@@ -169,6 +169,7 @@ function ProjectField({ projectId, onChange }: { projectId: string; onChange(pro
 /** A website may have refused the new one. */
 function EarlierSecrets({ entry: { id, replacedAt }, onRestored }: { entry: ListedVaultEntry; onRestored(): void }) {
   const { t } = useTranslation()
+  const { isBusy, attempt } = useAttempt()
   const restore = async (time: string) => {
     await changeVault(invoke('vault:restore', { id, replacedAt: time }))
     pushToast({ title: t('vault.restored') })
@@ -180,7 +181,12 @@ function EarlierSecrets({ entry: { id, replacedAt }, onRestored }: { entry: List
       {replacedAt.map((time) => (
         <div key={time} className="flex items-center justify-between gap-2">
           <span className="text-muted">{t('vault.replaced', { time: formatAge(Date.parse(time)) })}</span>
-          <Button variant="secondary" size="sm" onClick={() => void tellFailure(restore(time), t('vault.failed'))}>
+          <Button
+            variant="secondary"
+            size="sm"
+            disabled={isBusy}
+            onClick={() => void attempt(() => tellFailure(restore(time), t('vault.failed')))}
+          >
             {t('vault.restore')}
           </Button>
         </div>
