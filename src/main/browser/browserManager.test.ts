@@ -18,12 +18,13 @@ function createManager() {
         return views.at(-1)!
       },
       clear: async (partition) => void cleared.push(partition),
-      list: () => ['loom-preview-old', 'persist:loom-preview-old', 'persist:browser-old'],
+      list: () => ['loom-preview-old', 'persist:loom-preview-old', 'persist:browser-old', 'persist:browser-elsewhere'],
       watchRequests: async () => {},
     },
     registry: {
       registerBrowser() {},
       cleanupBrowsers: async (sessionId, clear) => clear?.(`persist:browser-${sessionId}`),
+      wasDeleted: (sessionId) => sessionId === 'old',
     },
     previews: {
       registerProjectPreview: (_, sessionId) => void users.add(sessionId),
@@ -104,6 +105,14 @@ test('each agent has its own tab, and the one in view if that is its own', async
   await expect(manager.navigate('chat__b', url)).rejects.toThrow('being deleted')
   await deletion
   expect([tabs(), cleared]).toEqual([[], ['persist:browser-chat']])
+})
+
+test('what pages have stored goes with a session that another process has deleted, and with no other', async () => {
+  const { manager, cleared } = createManager()
+  await manager.clearDeleted(['old'])
+  expect(cleared).toEqual([])
+  await manager.clearDeleted([])
+  expect(cleared).toEqual(['persist:browser-old'])
 })
 
 test('a preview goes with its private profile, and the tabs of the person stay', async () => {

@@ -16,6 +16,7 @@ import { resolveBrowserOwner, SessionBrowser, type TabEntry } from './sessionBro
 export interface BrowserRegistry {
   registerBrowser(sessionId: string, partitions: readonly string[]): void
   cleanupBrowsers(sessionId: string, clearPartition?: (partition: string) => Promise<void>): Promise<void>
+  wasDeleted(sessionId: string): boolean
 }
 
 export interface PreviewRegistry {
@@ -347,6 +348,21 @@ export class BrowserManager {
     await this.releasePreviewProfile(sessionId)
     const { registry, views } = this.#needs
     await registry.cleanupBrowsers(sessionId, (partition) => views.clear(partition))
+  }
+
+  /** Removes what pages have stored for sessions that another process has deleted. That one has a browser of its own. */
+  async clearDeleted(liveSessionIds: readonly string[]): Promise<void> {
+    const { registry, views, log } = this.#needs
+    const live = new Set(liveSessionIds.map(ownPartition))
+    for (const partition of views.list()) {
+      const sessionId = partition.slice(OWN_PREFIX.length)
+      if (!partition.startsWith(OWN_PREFIX) || live.has(partition)) continue
+      try {
+        if (registry.wasDeleted(sessionId)) await views.clear(partition)
+      } catch (error) {
+        log.error({ err: error, sessionId }, 'The pages of a deleted session are still signed in')
+      }
+    }
   }
 
   async disposeAll(): Promise<void> {

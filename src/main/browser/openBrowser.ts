@@ -13,7 +13,7 @@ import { directNavigationUrl } from './directNavigation.ts'
 import { Downloads } from './downloads.ts'
 import { deleteChatScreenshots, ensureGitignored, saveScreenshot, sweepScreenshots } from './screenshotStore.ts'
 
-interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
+interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now' | 'onEvent'> {
   sessions: Pick<SessionManager, 'resolveFolder' | 'store'>
   registry: BrowserRegistry
   previews: PreviewRegistry
@@ -46,7 +46,17 @@ const noDesktop = {
 }
 
 /** Opens the built-in browser, whose pages people and agents share. */
-export function openBrowser({ sessions, registry, previews, artifactStore, desktop, broadcast, log, now }: Needs) {
+export function openBrowser({
+  sessions,
+  registry,
+  previews,
+  artifactStore,
+  desktop,
+  broadcast,
+  log,
+  now,
+  onEvent,
+}: Needs) {
   const { views, sendPicture } = desktop ?? noDesktop
   const manager = new BrowserManager({ views, registry, previews, broadcast, sendPicture, log, now })
   const downloads = new Downloads(views, ownPartition)
@@ -57,6 +67,10 @@ export function openBrowser({ sessions, registry, previews, artifactStore, deskt
     if (sessionId === undefined) return
     downloads.follow(sessionId, download)
     tellOfDownloads(sessionId)
+  })
+  // Another process may have deleted it.
+  const stopWatching = onEvent((event) => {
+    if (event.kind === 'session-state' && event.payload.state === 'closed') manager.suspendSession(event.sessionId)
   })
   const visible = (sessionId: string) => manager.requireVisibleTab(sessionId).controller
   /** For steps that lead to another page. */
@@ -182,9 +196,11 @@ export function openBrowser({ sessions, registry, previews, artifactStore, deskt
         }
       }
       await clearing
+      await manager.clearDeleted(liveChatIds)
     },
     async dispose() {
       stopFollowing()
+      stopWatching()
       await manager.disposeAll()
     },
   }

@@ -25,6 +25,11 @@ export class BrowserSurfaces {
     })
   }
 
+  /** Whether that is certain: other data than these may have a session of that id. */
+  wasDeleted(sessionId: string): boolean {
+    return this.#markers.read(sessionId)?.deleted === true
+  }
+
   /** Without `clearPartition` it succeeds only when there is nothing to clear. */
   cleanupBrowsers(sessionId: string, clearPartition?: ClearPartition): Promise<void> {
     return this.#markers.cleanUp(sessionId, {
