@@ -1,4 +1,4 @@
-import { utils, write } from '@e965/xlsx'
+import { CFB, utils, write } from '@e965/xlsx'
 import { TextReader, Uint8ArrayWriter, ZipWriter } from '@zip.js/zip.js/index-native.js'
 import { expect, test } from 'vitest'
 import { findSources, shiftFormula } from './formulas.ts'
@@ -113,8 +113,15 @@ test('other formats are read, but never turned into a bare workbook', async () =
   expect((await office.readWorkbook(made)).sheets).toMatchObject([{ name: 'New', rows: [['x']] }])
 })
 
-test('a file that unpacks to far more than it says is refused', async () => {
+test('a file that cannot be read says why, also in the middle of being written, and one that unpacks to far more than it says is refused', async () => {
   const file = Buffer.from(await pack({ '_rels/.rels': 'x'.repeat(5_000_000) }))
+  await expect(office.readWorkbook(file.subarray(0, 1000))).rejects.toThrow('office.damaged')
+  const locked = CFB.utils.cfb_new()
+  const encryption = '\u0004\0\u0004\0@\0\0\0<?xml version="1.0"?><encryption xmlns="x"><keyData saltSize="16"/></encryption>'
+  CFB.utils.cfb_add(locked, '/EncryptionInfo', Buffer.from(encryption, 'latin1'))
+  CFB.utils.cfb_add(locked, '/EncryptedPackage', Buffer.alloc(8))
+  const lockedFile = new Uint8Array(CFB.write(locked, { type: 'buffer' }) as Buffer)
+  await expect(office.readWorkbook(lockedFile)).rejects.toThrow('office.password')
   // The size in the directory at the end of the file.
   file.writeUInt32LE(10, file.lastIndexOf(Buffer.from('PK\x01\x02', 'latin1')) + 24)
   await expect(office.readWorkbook(file)).rejects.toThrow(/larger than|damaged/)

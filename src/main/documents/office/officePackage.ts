@@ -30,7 +30,9 @@ export class OfficePackage {
   /** Answers nothing for what is no such archive. */
   static async open(bytes: Uint8Array): Promise<OfficePackage | undefined> {
     if (bytes[0] !== 0x50 || bytes[1] !== 0x4b) return undefined
-    const entries = await new ZipReader(new Uint8ArrayReader(bytes)).getEntries()
+    const entries = await new ZipReader(new Uint8ArrayReader(bytes)).getEntries().catch((error: unknown) => {
+      throw localizedError('The file is damaged.', 'documentFailures.office.damaged', undefined, error)
+    })
     return new OfficePackage(new Map(entries.filter(isFile).map((entry) => [entry.filename, entry])))
   }
 

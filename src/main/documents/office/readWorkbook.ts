@@ -1,4 +1,6 @@
 import { type CellObject, read, SSF, type WorkBook, type WorkSheet } from '@e965/xlsx'
+import { formatError } from '@loomdesk/engine-shared'
+import { localizedError } from '@loomdesk/ipc'
 import type { CellValue, Sheet } from '@loomdesk/ipc/areas/documents'
 import { fromSerialDate } from './cellStyles.ts'
 import { type CellRange, nameColumn, readRange } from './formulas.ts'
@@ -21,8 +23,7 @@ export interface WorkbookReading {
 /** Reads the first rows of all sheets, in any format that spreadsheets have. */
 export async function readWorkbook(bytes: Uint8Array): Promise<WorkbookReading> {
   const workbook = await Workbook.open(bytes)
-  if (!workbook)
-    return { isChangeable: false, sheets: describeSheets(read(bytes, { ...options, sheetRows: MAX_ROWS })) }
+  if (!workbook) return { isChangeable: false, sheets: describeSheets(readOtherFormat(bytes)) }
   const known = new Map<string, KnownSheet>()
   let left = MAX_CELLS
   for (const { name, path } of workbook.listSheets()) {
@@ -46,6 +47,16 @@ interface KnownSheet {
 }
 
 const options = { dense: true, cellHTML: false, cellText: false, cellNF: true } as const
+
+function readOtherFormat(bytes: Uint8Array): WorkBook {
+  try {
+    return read(bytes, { ...options, sheetRows: MAX_ROWS })
+  } catch (error) {
+    if (!/password/i.test(formatError(error))) throw error
+    // Then an .xlsx is no archive.
+    throw localizedError('The file has a password.', 'documentFailures.office.password', undefined, error)
+  }
+}
 
 function describeSheets(book: WorkBook, known?: ReadonlyMap<string, KnownSheet>): Sheet[] {
   const is1904 = book.Workbook?.WBProps?.date1904 === true

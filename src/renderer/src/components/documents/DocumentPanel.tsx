@@ -161,7 +161,7 @@ function TextPanel(props: SourcePanelProps & { readAs: 'markdown' | 'html' | und
   const document = openText(source)
   const reading = useRef<HTMLDivElement>(null)
   const [isEditing, setEditing] = useState(false)
-  const [wasBlank, setBlank] = useState(false)
+  const [wasBlank, setBlank] = useState<boolean>()
   const kind = useStore(document, (state) => state.kind)
   const isWritable = useStore(document, (state) => state.kind === 'text' && !state.isReadOnly)
   const isUnsaved = useStore(document, (state) => state.kind === 'text' && state.isUnsaved)
@@ -169,12 +169,14 @@ function TextPanel(props: SourcePanelProps & { readAs: 'markdown' | 'html' | und
     if (document.getState().kind !== 'reading') void document.refresh()
     return followSource(source, () => void document.refresh())
   }, [source, document])
-  const isBlank = useStore(document, (state) => state.kind === 'text' && !state.isReadOnly && state.saved.length === 0)
+  const isBlank = useStore(document, (state) =>
+    state.kind === 'text' ? !state.isReadOnly && state.saved.length === 0 : undefined,
+  )
   useSaving(isWritable ? document : undefined)
-  // There is nothing to read in it yet.
-  if (isBlank && !wasBlank) {
-    setBlank(true)
-    setEditing(true)
+  // There is nothing to read in it yet. Later, it may be another program that empties the file before it writes it.
+  if (wasBlank === undefined && isBlank !== undefined) {
+    setBlank(isBlank)
+    setEditing(isBlank)
   }
 
   const readPicture = useCallback(

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { formatError } from '@loomdesk/engine-shared/browser'
+import { i18n } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { decodeBase64 } from '../ui/base64.ts'
 import { followDocument } from './documentReading.ts'
@@ -24,7 +25,7 @@ export function PdfView({ source }: { source: DocumentSource }) {
     if (!pages || !value) return
     pages.show(decodeBase64(value.contentBase64)).then(
       () => setOutcome({ failure: null }),
-      (reason: unknown) => setOutcome({ failure: formatError(reason) }),
+      (reason: unknown) => setOutcome({ failure: describeFailure(reason) }),
     )
   }, [pages, value])
   const problem = error ?? outcome?.failure ?? null
@@ -47,4 +48,11 @@ export function PdfView({ source }: { source: DocumentSource }) {
       )}
     </div>
   )
+}
+
+function describeFailure(reason: unknown): string {
+  const { name = '' } = reason instanceof Error ? reason : {}
+  if (name === 'PasswordException') return i18n.t('documentFailures.office.password')
+  if (name === 'InvalidPDFException') return i18n.t('documentFailures.office.damaged')
+  return formatError(reason)
 }

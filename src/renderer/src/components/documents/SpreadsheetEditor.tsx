@@ -41,7 +41,7 @@ export function SpreadsheetEditor({ source, isReadOnly = false }: { source: Work
           </ul>
         )}
         {isCut && (
-          <span className="ml-auto truncate text-secondary text-muted">
+          <span className="ml-auto max-w-1/2 shrink-0 truncate text-secondary text-muted">
             {t('documents.firstRows', { shown: sheet.rows.length, count: sheet.rowCount })}
           </span>
         )}

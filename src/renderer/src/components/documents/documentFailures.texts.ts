@@ -34,6 +34,7 @@ const en = {
     office: {
       word: 'This Word document can’t be read. It may be damaged, or have a password.',
       damaged: 'This file is damaged.',
+      password: 'This file has a password and can’t be opened here.',
       tooLarge: 'This file is too large to be opened here.',
       arrayFormula: '{{cell}} belongs to a formula that fills several cells. They only change together.',
       headingInUse:
@@ -87,6 +88,7 @@ const es: typeof en = {
     office: {
       word: 'No se puede leer este documento de Word. Quizá esté dañado o tenga contraseña.',
       damaged: 'Este archivo está dañado.',
+      password: 'Este archivo tiene contraseña y no se puede abrir aquí.',
       tooLarge: 'Este archivo es demasiado grande para abrirlo aquí.',
       arrayFormula: '{{cell}} pertenece a una fórmula que llena varias celdas. Solo se cambian juntas.',
       headingInUse:
