@@ -3,7 +3,7 @@ import { temporaryFile } from '../../../../shared/documents/temporaryFile.ts'
 import type { Workbench } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
 import { getDroppedFilePath, invoke } from '../../ipc/index.ts'
-import { pushToast, tellFailure } from '../../store/index.ts'
+import { dismissToast, pushToast, tellFailure } from '../../store/index.ts'
 import { focusText } from '../files/focusFile.ts'
 import { DeleteDocumentDialog } from './DeleteDocumentDialog.tsx'
 import { documentLibrarySource } from './documentSource.ts'
@@ -93,12 +93,17 @@ export function documentActions(workbench: Workbench, library: DocumentLibrary) 
     reveal: ({ path }: DocumentEntry) =>
       void tellFailure(invoke('documents:reveal', { ...library, path }), t('documents.notRevealed')),
     async describe(): Promise<void> {
+      // Many documents take minutes.
+      const notice = pushToast({ title: t('documents.indexing'), durationMs: 600_000 })
       const work = async () => {
         const { indexedCount, reusedCount, totalCount } = await invoke('documents:index', library)
         const counts = { indexed: indexedCount, reused: reusedCount, total: totalCount }
         pushToast({ title: t('documents.indexedToastTitle'), description: t('documents.indexedToastBody', counts) })
       }
-      await change(work(), t('documents.indexFailed'))
+      await change(
+        work().finally(() => dismissToast(notice)),
+        t('documents.indexFailed'),
+      )
     },
   }
 }
