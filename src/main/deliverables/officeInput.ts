@@ -1,10 +1,9 @@
 import { z } from 'zod'
+import { SHEET_LIMITS } from '../../shared/documents/sheetLimits.ts'
 import { validateOfficeFormula } from './officeFormula.ts'
 
 const MAX_INPUT_BYTES = 2_000_000
 const MAX_CELLS = 50_000
-/** The longest text that Excel takes in one cell. */
-const MAX_CELL_CHARS = 32_767
 
 const text = z.string().min(1)
 const title = text.max(150).describe('Also names the file.')
@@ -28,7 +27,7 @@ const Block = z.discriminatedUnion('type', [
 ])
 const blocks = z.array(Block).min(1)
 
-const value = z.union([z.string().max(MAX_CELL_CHARS), z.number(), z.boolean()])
+const value = z.union([z.string().max(SHEET_LIMITS.characters), z.number(), z.boolean()])
 const Formula = z.strictObject({
   formula: text.describe('Without "=". Only SUM, AVERAGE, MIN, MAX, COUNT, COUNTA, IF, ROUND and ABS.'),
   result: value.optional().describe('Leave it out, unless you are sure of it: it stays in sight.'),
@@ -38,7 +37,7 @@ const Sheet = z.strictObject({
     .max(31)
     .regex(/^[^[\]:*?/\\]+$/, 'A sheet name has none of the characters []:*?/\\')
     .regex(/^(?!history$)/i, 'Excel keeps the name "History" for itself'),
-  headers: z.array(z.string().max(MAX_CELL_CHARS)).min(1).max(1_000),
+  headers: z.array(z.string().max(SHEET_LIMITS.characters)).min(1).max(1_000),
   rows: z
     .array(z.array(z.union([value, z.null(), Formula])))
     .describe('The headers are row 1. A text is never a formula.'),

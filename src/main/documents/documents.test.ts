@@ -353,6 +353,7 @@ test('a picture is cut, resized and turned as people see it, into another file',
   expect(await measure('all.png')).toEqual([42, 42, 'png'])
   await expect(change('all.png')).rejects.toThrow('requiere expectedDigest')
   await expect(change('x.png', { crop: { width: 41, height: 10 } })).rejects.toThrow('El recorte supera')
+  await expect(change('x.png', { resize: { height: 100_000 } })).rejects.toThrow('demasiado grande')
   await expect(change('x.gif')).rejects.toThrow('Formato de imagen no soportado: .gif')
   await expect(change('x')).rejects.toThrow('sin extensión')
 })

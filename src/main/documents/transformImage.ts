@@ -6,6 +6,9 @@ import type { OpenLibrary } from './openLibrary.ts'
 
 const formats = { '.png': 'png', '.jpg': 'jpeg', '.jpeg': 'jpeg', '.webp': 'webp' } as const
 
+/** So many are read at the most, too. */
+const MAX_PIXELS = 0x3fff ** 2
+
 const transparent = { r: 0, g: 0, b: 0, alpha: 0 }
 
 export interface ImageRequest extends ImageTransform {
@@ -39,7 +42,15 @@ export async function transformImage(
     const top = Math.floor((height - crop.height) / 2)
     ;({ image, width, height } = await finish(image.extract({ left, top, ...crop })))
   }
-  if (resize) ({ image } = await finish(image.resize({ fit: 'contain', background: transparent, ...resize })))
+  if (resize) {
+    const wanted = { width: resize.width ?? 0, height: resize.height ?? 0 }
+    wanted.width ||= (wanted.height * width) / height
+    wanted.height ||= (wanted.width * height) / width
+    if (wanted.width * wanted.height > MAX_PIXELS) {
+      throw localizedError('La imagen sería demasiado grande', 'documentFailures.picture.size')
+    }
+    ;({ image } = await finish(image.resize({ fit: 'contain', background: transparent, ...resize })))
+  }
   if (rotate) ({ image } = await finish(image.rotate(rotate, { background: transparent })))
   // What is transparent would come out black.
   if (format === 'jpeg') image = image.flatten({ background: '#fff' })

@@ -1,5 +1,6 @@
 import { localizedError } from '@loomdesk/ipc'
 import type { CellValue } from '@loomdesk/ipc/areas/documents'
+import { SHEET_LIMITS } from '../../../shared/documents/sheetLimits.ts'
 import { type CellRange, findSources, type FormulaSources, isInRange, readRange } from './formulas.ts'
 import { type CellChange, type FormulaCell, SheetXml } from './sheetXml.ts'
 import { listTags, Workbook } from './workbook.ts'
@@ -48,12 +49,22 @@ export async function changeWorkbook(
       values.flatMap((value, column) => (value === null ? [] : { row: next + index, column, value })),
     )
     const changes = await renameHeadings(workbook, sheet, [...cells, ...appended], opened)
+    requireRoom(changes)
     sheet.xml.change(changes, dates)
     sheet.changes.push(...changes)
   }
   dropOutdatedResults(opened)
   for (const { path, xml } of opened) if (xml.isChanged) workbook.package.write(path, xml.toBytes())
   return workbook.save()
+}
+
+function requireRoom(changes: readonly CellChange[]): void {
+  const { rows, columns, characters } = SHEET_LIMITS
+  const fits = ({ row, column, value }: CellChange) =>
+    row < rows && column < columns && (typeof value !== 'string' || value.length <= characters)
+  if (changes.every(fits)) return
+  const message = `A sheet has at most ${rows} rows and ${columns} columns, and a cell ${characters} characters.`
+  throw localizedError(message, 'documentFailures.office.limits', SHEET_LIMITS)
 }
 
 interface OpenFormula extends FormulaCell, FormulaSources {

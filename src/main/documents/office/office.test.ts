@@ -111,13 +111,21 @@ test('other formats are read, but never turned into a bare workbook', async () =
   await expect(office.changeWorkbook(file, [])).rejects.toThrow('Only .xlsx files can be changed')
   const made = await office.changeWorkbook(undefined, [{ name: 'New', cells: [{ row: 0, column: 0, value: 'x' }] }])
   expect((await office.readWorkbook(made)).sheets).toMatchObject([{ name: 'New', rows: [['x']] }])
+  for (const cell of [
+    { row: 1_048_576, value: 'x' },
+    { row: 0, value: 'x'.repeat(32_768) },
+  ]) {
+    const change = office.changeWorkbook(made, [{ cells: [{ column: 0, ...cell }] }])
+    await expect(change).rejects.toThrow('at most 1048576 rows')
+  }
 })
 
 test('a file that cannot be read says why, also in the middle of being written, and one that unpacks to far more than it says is refused', async () => {
   const file = Buffer.from(await pack({ '_rels/.rels': 'x'.repeat(5_000_000) }))
   await expect(office.readWorkbook(file.subarray(0, 1000))).rejects.toThrow('office.damaged')
   const locked = CFB.utils.cfb_new()
-  const encryption = '\u0004\0\u0004\0@\0\0\0<?xml version="1.0"?><encryption xmlns="x"><keyData saltSize="16"/></encryption>'
+  const encryption =
+    '\u0004\0\u0004\0@\0\0\0<?xml version="1.0"?><encryption xmlns="x"><keyData saltSize="16"/></encryption>'
   CFB.utils.cfb_add(locked, '/EncryptionInfo', Buffer.from(encryption, 'latin1'))
   CFB.utils.cfb_add(locked, '/EncryptedPackage', Buffer.alloc(8))
   const lockedFile = new Uint8Array(CFB.write(locked, { type: 'buffer' }) as Buffer)

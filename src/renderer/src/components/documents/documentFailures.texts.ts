@@ -29,6 +29,7 @@ const en = {
     unusableAnswer: 'The model has not described all of them. What it has described stays; try again for the rest.',
     picture: {
       crop: 'The picture is smaller than that: {{width}} × {{height}}.',
+      size: 'The picture would become too large.',
       format: 'Only PNG, JPEG and WebP pictures can be changed, and the copy has to be one, too.',
     },
     office: {
@@ -36,6 +37,7 @@ const en = {
       damaged: 'This file is damaged.',
       password: 'This file has a password and can’t be opened here.',
       tooLarge: 'This file is too large to be opened here.',
+      limits: 'A sheet has at most {{rows}} rows and {{columns}} columns, and a cell {{characters}} characters.',
       arrayFormula: '{{cell}} belongs to a formula that fills several cells. They only change together.',
       headingInUse:
         'Formulas use the heading “{{heading}}”. Rename it in a spreadsheet program, which changes them, too.',
@@ -83,6 +85,7 @@ const es: typeof en = {
     unusableAnswer: 'El modelo no los ha descrito todos. Lo descrito se conserva; inténtalo de nuevo con el resto.',
     picture: {
       crop: 'La imagen es más pequeña: {{width}} × {{height}}.',
+      size: 'La imagen sería demasiado grande.',
       format: 'Solo se pueden cambiar imágenes PNG, JPEG y WebP, y la copia también tiene que serlo.',
     },
     office: {
@@ -90,6 +93,8 @@ const es: typeof en = {
       damaged: 'Este archivo está dañado.',
       password: 'Este archivo tiene contraseña y no se puede abrir aquí.',
       tooLarge: 'Este archivo es demasiado grande para abrirlo aquí.',
+      limits:
+        'Una hoja tiene como máximo {{rows}} filas y {{columns}} columnas, y una celda {{characters}} caracteres.',
       arrayFormula: '{{cell}} pertenece a una fórmula que llena varias celdas. Solo se cambian juntas.',
       headingInUse:
         'Hay fórmulas que usan el encabezado «{{heading}}». Cámbialo en un programa de hojas de cálculo, que las cambia también.',
