@@ -39,7 +39,7 @@ test('the shortcuts belong to the board, but not to the labels that people write
     ]),
   )
   const { unmount } = render(<Board {...actions} move={(x, y) => done.push(`${x} ${y}`)} />)
-  const all = '{Control>}z{Shift>}Z{/Shift}adcv{/Control}{Delete}{Backspace}{ArrowLeft}{Escape}'
+  const all = '{Control>}z{Shift>}Z{/Shift}yadcv{/Control}{Delete}{Backspace}{ArrowLeft}{Escape}'
   for (const target of [screen.getByLabelText('label'), screen.getByText('elsewhere')]) {
     target.focus()
     await user.keyboard(all)
@@ -47,20 +47,20 @@ test('the shortcuts belong to the board, but not to the labels that people write
   expect(done).toEqual([])
   screen.getByText('canvas').focus()
   await user.keyboard(all)
-  const shortcuts = ['undo', 'redo', 'selectAll', 'duplicate', 'copy', 'paste', 'delete', 'delete']
+  const shortcuts = ['undo', 'redo', 'redo', 'selectAll', 'duplicate', 'copy', 'paste', 'delete', 'delete']
   expect(done).toEqual([...shortcuts, '-5 0', 'deselect'])
 
   // Its button has gone with the focus.
   await user.click(screen.getByText('once'))
   await user.keyboard('{Control>}z{/Control}')
-  expect(done).toHaveLength(11)
+  expect(done).toHaveLength(12)
   await user.click(document.body)
   await user.keyboard('{Control>}z{/Control}')
-  expect(done).toHaveLength(11)
+  expect(done).toHaveLength(12)
   screen.getByText('canvas').focus()
   unmount()
   await user.keyboard('{Control>}z{/Control}')
-  expect(done).toHaveLength(11)
+  expect(done).toHaveLength(12)
 })
 
 test('a long press on a box offers what can be done with it', async () => {

@@ -84,6 +84,7 @@ function findAction(event: KeyboardEvent): Exclude<keyof BoardActions, 'move'> |
   if (key === 'delete' || key === 'backspace') return 'delete'
   if (!hasModifier) return ({ enter: 'edit', escape: 'deselect' } as const)[key]
   if (key === 'z') return event.shiftKey ? 'redo' : 'undo'
+  if (key === 'y' && !isMac) return 'redo'
   return ({ a: 'selectAll', d: 'duplicate', c: 'copy', v: 'paste' } as const)[key]
 }
 
