@@ -82,4 +82,7 @@ test('agents take up skills where somebody hands them over, unless a rule or a p
   expect(tool?.description).toMatch(/ Available skills: pdf\.$/)
   configuredSkills.push({ name: 'new' })
   expect(tool?.description).toMatch(/ Available skills: pdf, new\.$/)
+  for (let count = 0; count < 3000; count++) configuredSkills.push({ name: `cloned-${count}` })
+  expect(tool?.description).toMatch(/, cloned-\d+, and \d{4} more\.$/)
+  expect(tool?.description.length).toBeLessThan(25_000)
 })

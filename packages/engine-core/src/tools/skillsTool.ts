@@ -11,6 +11,9 @@ const skillsInputSchema = z.object({
 const DESCRIPTION =
   'Execute a skill within the main conversation. When users ask you to perform tasks, check if any available skills match. When users reference a slash command, invoke it with this tool. Input: `skill` (required) and optional `args`. Example: `skill: "pdf"`, `skill: "commit", args: "-m \\"Fix bug\\""`, `skill: "review-pr", args: "123"`, `skill: "ms-office-suite:pdf"`. When a skill matches the user\'s request, invoking this tool is a blocking requirement before any other response. Never mention a skill without invoking this tool.'
 
+/** They go with each request, and a cloned project may bring thousands. */
+const NAMES_BUDGET_CHARS = 16_000
+
 /** It only hands over what the person and the project have written for agents. */
 export const skillsDeclaration: ToolDeclaration = { owner: 'application', effects: [], asks: 'itself', parallel: true }
 
@@ -40,7 +43,14 @@ export function createSkillsTool(
     enumerable: true,
     get() {
       const names = (execute.configuredSkills ?? []).flatMap(({ name, disabled }) => (disabled ? [] : name))
-      return names.length === 0 ? DESCRIPTION : `${DESCRIPTION} Available skills: ${names.join(', ')}.`
+      return names.length === 0 ? DESCRIPTION : `${DESCRIPTION} Available skills: ${listNames(names)}.`
     },
   })
+}
+
+function listNames(names: readonly string[]): string {
+  let length = 0
+  const named = names.filter((name) => (length += name.length) <= NAMES_BUDGET_CHARS)
+  const others = names.length - named.length
+  return named.join(', ') + (others > 0 ? `, and ${others} more` : '')
 }
