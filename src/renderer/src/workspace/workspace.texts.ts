@@ -293,7 +293,7 @@ const es: typeof en = {
   },
   team: {
     errors: {
-      offline: 'No se puede contactar con el servicio de cuentas.',
+      offline: 'No se puede conectar con el servicio de cuentas.',
       session_invalid: 'El servicio de cuentas ha cerrado tu sesión. Vuelve a iniciarla.',
       too_many_requests: 'El servicio de cuentas ha recibido demasiadas peticiones. Espera un momento.',
       server_outdated: 'El servicio de cuentas es demasiado antiguo para esto.',
@@ -325,7 +325,7 @@ const es: typeof en = {
     empty: 'No contiene carpetas',
     noFiles: 'No contiene archivos así',
     outside: '{{path}} no está abierta a este dispositivo.',
-    missing: 'No hay ninguna carpeta {{path}}.',
+    missing: 'No existe la carpeta {{path}}.',
     unreadable: 'No se puede abrir {{path}}. ({{reason}})',
     systemDialog: 'Diálogo del sistema…',
   },

@@ -250,7 +250,10 @@ test('what may only be read offers no changes, and what is gone leads back to th
   expect(screen.queryByRole('button', { name: 'Change the look' })).toBeNull()
   await user.click(screen.getByRole('button', { name: 'Artifact menu' }))
   const entries = within(await screen.findByRole('menu')).getAllByRole('menuitem')
-  expect(entries.map((entry) => entry.textContent)).toEqual(['Save look as a design', 'All artifacts of the folder…'])
+  expect(entries.map((entry) => entry.textContent)).toEqual([
+    'Save the look as a design',
+    'All artifacts of the folder…',
+  ])
   await user.keyboard('{Escape}')
   await user.click(screen.getByRole('button', { name: 'Open it in the project' }))
   await screen.findByRole('button', { name: 'Change the look' })

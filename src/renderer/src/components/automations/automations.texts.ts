@@ -184,7 +184,7 @@ const es: typeof en = {
     stateActive: 'Activa',
     statePaused: 'En pausa',
     resultSuccess: 'fue bien',
-    resultFailed: 'falló',
+    resultFailed: 'ha fallado',
     resultRunning: 'en marcha',
     resultPending: 'espera',
     resultAborted: 'detenida',
@@ -303,7 +303,7 @@ const es: typeof en = {
       statusUnmatched: 'nada lo esperaba',
       statusQueued: 'ha iniciado algo',
       statusSuppressed: 'omitido',
-      statusFailed: 'falló',
+      statusFailed: 'ha fallado',
     },
   },
 }

@@ -107,7 +107,7 @@ const es: typeof en = {
     deleteTaskTitle: '¿Eliminar «{{task}}»?',
     deleteTaskText: 'Desaparece para todas las personas del proyecto.',
     create: 'Crear',
-    rename: 'Cambiar',
+    rename: 'Cambiar el nombre',
     tickOff: 'Finalizada: {{task}}',
     statusOf: 'Estado de «{{task}}»',
     due: 'Estimada para el {{date}}',

@@ -100,7 +100,7 @@ const es: typeof en = {
     components: {
       providers: 'Modelo',
       artifacts: 'Archivos de agentes',
-      backgroundJobs: 'Tareas en segundo plano',
+      backgroundJobs: 'Trabajos en segundo plano',
       hooksPlugins: 'Hooks y complementos',
       scheduler: 'Trabajo programado',
       remote: 'Uso desde otro lugar',

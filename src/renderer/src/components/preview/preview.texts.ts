@@ -11,7 +11,7 @@ const en = {
     removeHint: 'Agents can no longer start the project in this way. What runs goes on.',
     removeConfirm: 'Remove',
     name: 'Name',
-    namePlaceholder: 'Web site',
+    namePlaceholder: 'Website',
     command: 'Command',
     commandHint: '{{placeholder}} stands for the port on which the page is expected.',
     portMissing:

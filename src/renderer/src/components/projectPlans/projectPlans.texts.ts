@@ -3,7 +3,7 @@ const en = {
     tab: 'Project plan',
     show: 'Show its plan',
     gone: 'This plan is no longer there.',
-    none: 'There are no plans yet.',
+    none: 'No plans yet.',
     status: {
       reserved: 'Taken',
       stopped: 'Waits',

@@ -19,7 +19,7 @@ test('a machine is added once by a double click, to a list that could not be rea
   render(<RemoteHostSettings />)
   const user = userEvent.setup()
   await screen.findByText('The disk is full')
-  await user.click(screen.getByRole('button', { name: 'Add machine' }))
+  await user.click(screen.getByRole('button', { name: 'Add a machine' }))
   await user.type(screen.getByRole('textbox', { name: 'Name' }), 'Big one')
   await user.type(screen.getByRole('textbox', { name: 'Address' }), 'ada@big')
   await user.dblClick(screen.getByRole('button', { name: 'Save' }))

@@ -16,7 +16,7 @@ const es: typeof en = {
     failed: 'La revisión no ha empezado',
     scopeRequired: 'Sin git no se sabe qué ha cambiado. Escribe detrás del comando qué hay que revisar.',
     noChanges: 'No hay cambios que revisar. Escribe detrás del comando qué hay que revisar.',
-    modelRequired: 'Elige antes un modelo para esta sesión.',
+    modelRequired: 'Elige primero un modelo para esta sesión.',
     agentsDisabled: 'El modelo de esta sesión no puede iniciar otros agentes. Elige otro, o permítelo en sus ajustes.',
   },
 }

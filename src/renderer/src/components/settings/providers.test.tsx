@@ -69,7 +69,7 @@ test('the first provider is connected by keyboard, and its models can be chosen 
 
   await user.click(screen.getByRole('button', { name: 'Providers' }))
   await user.click(within(await screen.findByRole('dialog')).getByRole('button', { name: 'Leave' }))
-  await screen.findByRole('button', { name: 'Add provider' })
+  await screen.findByRole('button', { name: 'Add a provider' })
 })
 
 test('the press that picks the first match does not send its empty form', async () => {

@@ -68,7 +68,7 @@ function StorageList({ entries }: { entries: readonly SessionStorageEntry[] }) {
           ))}
           {entries.length > shown && (
             <Button variant="ghost" onClick={() => setShown(shown * 5)}>
-              {t('storage.more', { count: entries.length - shown })}
+              {t('storage.more', { count: Math.min(entries.length - shown, shown * 4) })}
             </Button>
           )}
         </fieldset>

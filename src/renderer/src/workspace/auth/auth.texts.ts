@@ -90,7 +90,7 @@ const es: typeof en = {
     passwordIssues: {
       too_short: 'Usa al menos {{min}} caracteres.',
       too_long: 'Usa como máximo {{max}} caracteres.',
-      mismatch: 'Las dos contraseñas no coinciden.',
+      mismatch: 'Las dos contraseñas son distintas.',
     },
     errors: {
       invalid_email: 'Esto no es una dirección de correo.',
@@ -101,7 +101,7 @@ const es: typeof en = {
       weak_password: 'Esta contraseña es demasiado fácil de adivinar. Elige otra.',
       too_many_requests: 'Demasiados intentos. Espera unos minutos y vuelve a intentarlo.',
       session_invalid: 'Se ha cerrado tu sesión. Vuelve a iniciarla.',
-      offline: 'No se puede contactar con el servicio de cuentas. Comprueba tu conexión.',
+      offline: 'No se puede conectar con el servicio de cuentas. Comprueba tu conexión.',
       server_error: 'El servicio de cuentas no ha respondido como debía. Inténtalo dentro de un momento.',
       email_disposable: 'Usa una dirección de correo que vayas a conservar.',
       email_undeliverable: 'Esta dirección no recibe correo. Revisa cómo está escrita.',
