@@ -76,6 +76,8 @@ export function AutomationsList({ filter, onOpen }: AutomationsListProps) {
               ]}
               value={view}
               onValueChange={chooseView}
+              // In little room, both look alike.
+              className="@max-2xl:hidden"
             />
           </div>
           {shown.length > 0 && <List automations={shown} onOpen={onOpen} />}

@@ -1,5 +1,6 @@
 import type { ExecutionEnvironment } from '@loomdesk/engine-shared/browser'
 import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
+import { ArrowRight } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
@@ -8,7 +9,7 @@ import { FolderBrowser } from '../folders/FolderBrowser.tsx'
 import { samePath } from '../folders/index.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { useAppActions, useSession } from '../sessions/index.ts'
-import { Button, useAttempt } from '../ui/index.ts'
+import { IconButton, useAttempt } from '../ui/index.ts'
 import { NewSessionPlace, planCopy } from '../worktrees/index.ts'
 import { focusComposer } from '../sessions/focusComposer.ts'
 import { LineAboveComposer } from '../../contributions/LineAboveComposer.tsx'
@@ -142,15 +143,14 @@ export function DraftView({ folder: beganIn, project, continues, onCreated, ...w
               />
             </div>
             {!leaving && (
-              <Button
-                variant="ghost"
+              <IconButton
+                icon={ArrowRight}
                 size="sm"
-                className="mt-1 ml-auto"
+                label={t('continuation.withoutMessage')}
+                className="mt-1 ml-auto text-muted"
                 disabled={isBusy}
                 onClick={() => void attempt(startWithoutMessage)}
-              >
-                {t('continuation.withoutMessage')}
-              </Button>
+              />
             )}
           </div>
         )}

@@ -68,8 +68,12 @@ export async function createFlowboard({ ask, openProjectItem }: Workbench, proje
     confirmLabel: t('project.createItem'),
   })
   if (!title) return
-  const create = async () =>
-    openProjectItem({ kind: 'flowboard', projectId, id: await flowboardsOf(projectId).create(title, 'local') })
+  const create = async () => {
+    const id = await flowboardsOf(projectId).create(title, 'local')
+    // The composer of its conversation takes the focus from nobody who moves through the sidebar by keyboard.
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+    openProjectItem({ kind: 'flowboard', projectId, id })
+  }
   await tellFailure(create(), t('project.notCreated'))
 }
 

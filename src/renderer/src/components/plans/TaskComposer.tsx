@@ -5,7 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { pushToast, useStore } from '../../store/index.ts'
 import { ImageStrip } from '../attachments/ImageStrip.tsx'
 import { addImages, findPastedImages, readImages } from '../attachments/imageIntake.ts'
-import { IconButton, Textarea } from '../ui/index.ts'
+import { IconButton, takeFocus, Textarea } from '../ui/index.ts'
 import type { PlanEdits } from './planEdits.ts'
 import { taskDefaults } from './taskDefaults.ts'
 import { emptyTask, returnTask, taskDraftOf } from './taskDrafts.ts'
@@ -69,6 +69,8 @@ export const TaskComposer = memo(function TaskComposer(props: TaskComposerProps)
       )}
       <div className="flex items-end gap-1">
         <Textarea
+          ref={draft.takesFocus ? takeFocus : undefined}
+          onFocus={() => draft.takesFocus && store.set({ ...draft, takesFocus: false })}
           aria-label={t('planPanel.newTask')}
           placeholder={t('planPanel.placeholder')}
           className="pointer-coarse:py-2.5"

@@ -5,6 +5,8 @@ export interface TaskDraft {
   title: string
   /** Data addresses. */
   images: readonly string[]
+  /** The person has just made the plan, and goes on here. */
+  takesFocus?: boolean
 }
 
 export const emptyTask: TaskDraft = { title: '', images: [] }

@@ -1,5 +1,5 @@
 import { useWorkbench, type ProjectItem } from '../../contributions/index.ts'
-import { createPlan } from '../projects/createPlan.ts'
+import { createPlan } from '../plans/createPlan.ts'
 import { ProjectPanel } from './ProjectPanel.tsx'
 
 /** A project beside its conversation. */

@@ -1,7 +1,8 @@
 import { ListChecks, ListTodo } from 'lucide-react'
 import { contribute, lazyPiece } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
-import { createPlan, plansOf } from '../projects/index.ts'
+import { createPlan } from '../plans/createPlan.ts'
+import { plansOf } from '../projects/index.ts'
 import { PlanLine } from './PlanLine.tsx'
 import { PushFailureRow } from './PushFailureRow.tsx'
 

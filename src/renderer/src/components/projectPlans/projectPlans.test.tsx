@@ -9,6 +9,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { bridge, type ChannelAnswers } from '../../../../../test/support/bridge.ts'
 import { CircumstancesContext, type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { AuthProvider } from '../account/index.ts'
+import { createPlan } from '../plans/createPlan.ts'
 import { planOf as tasksOf, taskOf } from '../plans/plans.fixture.ts'
 import { planOf, projectOf } from '../projects/projects.fixture.ts'
 import { AppStoreProvider } from '../sessions/index.ts'
@@ -94,6 +95,32 @@ test('what others change in a plan shows while the person writes in it', async (
   await screen.findByRole('button', { name: 'Send them' })
   expect(screen.getByText('Bills')).toBeTruthy()
   expect(field).toHaveProperty('value', 'Sign')
+})
+
+test('a new plan opens where its first task is written', async () => {
+  let planId = ''
+  const listPlans = () => ({ ok: true as const, plans: [planOf(planId, { title: 'Moving' })] })
+  bridge.answer({
+    ...person,
+    'session:projectCreate'({ sessionId }) {
+      planId = sessionId
+      return listPlans()
+    },
+    'session:projectPlans': listPlans,
+    'session:planGet': () => tasksOf(planId, 0, []),
+  })
+  const workbench = {
+    ask: async () => 'Moving',
+    openProjectItem: ({ id }: { id: string }) =>
+      render(
+        <Window>
+          <ProjectPlanPanel projectId="harbour" id={id} />
+        </Window>,
+      ),
+  }
+  await act(() => createPlan(workbench as unknown as Workbench, 'harbour'))
+  const field = await screen.findByRole('textbox', { name: 'New task' })
+  await waitFor(() => expect(document.activeElement).toBe(field))
 })
 
 test('starting a plan of somebody else says who has it, and offers it as soon as their time is over', async () => {

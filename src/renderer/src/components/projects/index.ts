@@ -1,4 +1,3 @@
-export { createPlan } from './createPlan.ts'
 export { PhaseDot, ProjectIcon } from './ProjectIcon.tsx'
 export { expectProjectResult, readProjectAccessFailure } from './projectFailure.ts'
 export { namePhase } from './namePhase.ts'
