@@ -15,7 +15,7 @@ import { CommandIconButton, CommandItems } from '../contributions/CommandControl
 import { useWindowCommands } from '../contributions/commands.ts'
 import { useHasRoomForPanel } from '../contributions/useIsPhone.ts'
 import { SessionMenuItems } from './sidebar/SessionRow.tsx'
-import { panelToggleId } from './usePanelToggleFocus.ts'
+import { panelToggleId } from './useToggleFocus.ts'
 
 /** The name of the open session, its folder, and its menu. */
 export function SessionHeader({ session }: { session: SessionSummary }) {

@@ -5,6 +5,7 @@ import { useTranslation } from '../i18n/index.ts'
 import { CommandIconButton } from '../contributions/CommandControls.tsx'
 import { uiStatus } from '../components/sessions/sidebarStatus.ts'
 import { StatusBullet } from '../components/sessions/StatusBullet.tsx'
+import { sidebarToggleId } from './useToggleFocus.ts'
 
 /** The way to the sidebar while it is hidden, marked when a session waits there, and to a new session. */
 export function WayBack() {
@@ -16,6 +17,7 @@ export function WayBack() {
       <div className="relative flex">
         <CommandIconButton
           command={isFocusMode ? 'focusMode' : 'sidebar'}
+          id={sidebarToggleId}
           note={count > 0 && t('workspace.sessionsWaiting', { count })}
         />
         {count > 0 && (

@@ -14,7 +14,7 @@ import { findItemKind, findTabOfItem, PROJECT_ITEM_TAB, usePanelEvents, usePanel
 import { SessionSidebar } from './sidebar/SessionSidebar.tsx'
 import { SidePanel } from './SidePanel.tsx'
 import { useFrame } from './useFrame.ts'
-import { panelToggleId, usePanelToggleFocus } from './usePanelToggleFocus.ts'
+import { panelToggleId, sidebarToggleId, useToggleFocus } from './useToggleFocus.ts'
 import { useRescuedFocus } from './useRescuedFocus.ts'
 import { useSessionLinks } from './useSessionLinks.ts'
 import { useShortcuts } from './useShortcuts.ts'
@@ -36,7 +36,8 @@ function Window() {
   const { workbench, now, view, openTab, selected, hasSidebar, dialog } = frame
   const { isPhone, session } = now
   const area = useRescuedFocus(view?.name ?? 'session')
-  usePanelToggleFocus(now.isPanelOpen)
+  useToggleFocus(now.isPanelOpen, panelToggleId)
+  useToggleFocus(now.isSidebarOpen, sidebarToggleId)
   usePanelEvents(workbench, frame.rememberPanel, openTab)
   useSessionLinks(workbench)
 
@@ -46,7 +47,7 @@ function Window() {
       header={
         <>
           <h2 className="min-w-0 flex-1 truncate px-2 font-semibold">LoomDesk</h2>
-          <CommandIconButton command="sidebar" />
+          <CommandIconButton command="sidebar" id={sidebarToggleId} />
         </>
       }
     >
