@@ -6,7 +6,7 @@ import {
 } from '@loomdesk/engine-shared'
 
 // The messages of a running agent never change. So each is converted once, there and back, and a long conversation costs
-// little more than what is new in it.
+// little more than what is new in it. The gateway knows the size of a message that it has seen before, too.
 const storedForms = new WeakMap<AgentMessage, ProviderMessage>()
 const agentForms = new WeakMap<ProviderMessage, AgentMessage[]>()
 
@@ -23,7 +23,10 @@ export function toAgentMessages(
     const known = agentForms.get(message)
     if (known) return known
     const source = sources[index]
-    return source && storedForms.get(source) === message ? source : messageToAgentMessages(message)
+    if (source && storedForms.get(source) === message) return source
+    const converted = messageToAgentMessages(message)
+    agentForms.set(message, converted)
+    return converted
   })
 }
 
