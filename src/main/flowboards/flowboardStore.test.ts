@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { FlowboardDiagram } from '@loomdesk/ipc/areas/flowboard'
@@ -226,6 +226,14 @@ test.each([
   expect(await reopen().get('p', 'b')).toBeUndefined()
   expect(readdirSync(folder)).toContain('b.json.corrupt-0')
   expect(readFileSync(copy, 'utf8')).toBe(contents)
+})
+
+test('a board that cannot be read closes no other', async () => {
+  const { store, file } = await openBoard()
+  await store.create('p', 'Other', { flowboardId: 'other' })
+  rmSync(file)
+  mkdirSync(file)
+  expect(await store.list('p')).toMatchObject({ flowboards: [{ id: 'other' }], damaged: [{ id: 'b', copy: file }] })
 })
 
 test('a board that is set aside is gone until it is put back, byte for byte', async () => {

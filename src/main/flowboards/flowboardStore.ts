@@ -102,7 +102,10 @@ export class FlowboardStore {
       } catch (error) {
         if (error instanceof DamagedFlowboardError) damaged.push({ id, projectId, copy: error.copy })
         else if (error instanceof NewerFileError) damaged.push({ id, projectId, copy: error.filePath })
-        else throw error
+        else if (hasErrorCode(error, 'EACCES', 'EPERM', 'EISDIR')) {
+          this.#needs.log.error({ err: error, projectId }, 'A flowboard cannot be read')
+          damaged.push({ id, projectId, copy: this.#pathOf(projectId, id) })
+        } else throw error
       }
     }
     return { flowboards: flowboards.toSorted((a, b) => compare(b.updatedAt, a.updatedAt)), damaged }
