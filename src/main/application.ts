@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { startShell } from '@loomdesk/desktop-shell'
 import type { Launch } from '@loomdesk/desktop-shell/launch'
 import { formatError, resolveDefaultHomeDir } from '@loomdesk/engine-shared'
+import { tellDamagedFile } from '@loomdesk/engine-shared/storage'
 import manifest from '../../package.json' with { type: 'json' }
 import { getDataDir, getDataPath } from './dataDir/index.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
@@ -46,7 +47,12 @@ export async function runApplication(launch: Launch): Promise<void> {
   // The terminal that it was started from has been closed.
   process.on('SIGHUP', quit)
 
-  const shell = startShell(launch, { version: manifest.version, folder: projectRoot, log: logger })
+  const shell = startShell(launch, {
+    version: manifest.version,
+    folder: projectRoot,
+    log: logger,
+    onKeyLost: tellDamagedFile,
+  })
   const base = openBase({
     dataDir: getDataDir(),
     homeDir: join(resolveDefaultHomeDir() ?? getDataPath('home'), '.tarvo'),

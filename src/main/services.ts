@@ -266,7 +266,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   const listSettings = () => listServices().flatMap(({ settings }) => settings ?? [])
   const services: Record<string, Service> = {
     config: {
-      ...openConfig({ ...base, listSettings }),
+      ...openConfig({ ...base, appDataDir, listSettings }),
       sessionModule: {
         tools: () => createConfigurationTools({ ...world, listSettings, profilesOf: profiles.profilesOf }),
       },

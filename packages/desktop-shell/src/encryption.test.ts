@@ -60,8 +60,10 @@ test.each(['', '{"version":1', '{"version":1,"holder":"file","kept":"c2hvcnQ="}'
   (content) => {
     writeFileSync(`${keyFile()}.corrupt-0`, 'older')
     writeFileSync(keyFile(), content)
-    const secret = start().encrypt('x')
+    const onKeyLost = vi.fn<(keptPath: string) => void>()
+    const secret = start({ onKeyLost }).encrypt('x')
     expect(start().decrypt(secret)).toBe('x')
+    expect(onKeyLost).toHaveBeenCalledExactlyOnceWith(`${keyFile()}.corrupt-1`)
     expect(readFileSync(`${keyFile()}.corrupt-1`, 'utf8')).toBe(content)
     expect(log.error).toHaveBeenCalledOnce()
   },

@@ -3,7 +3,7 @@ import { closeSync, existsSync, fsyncSync, openSync, readFileSync, renameSync, w
 import { dirname, join } from 'node:path'
 import { lockFile } from './fileLock.ts'
 import { isKey, keyHolders, type KeyHolder, type KeyHolderName } from './keyHolders.ts'
-import type { EncryptionService, ShellLog } from './shell.ts'
+import type { EncryptionService, ShellLog, ShellOptions } from './shell.ts'
 
 export interface EncryptionOptions {
   /** Where it is written down who holds the key. */
@@ -11,6 +11,7 @@ export interface EncryptionOptions {
   /** The operating system's own key holder, when it may be used. */
   systemHolder: KeyHolderName | undefined
   log: ShellLog
+  onKeyLost?: ShellOptions['onKeyLost']
 }
 
 /** Stands in the folder from the moment the key exists, and is replaced only when it is damaged. */
@@ -70,7 +71,7 @@ function tryToFindKey(options: EncryptionOptions): { key: Buffer } | { error: un
   }
 }
 
-function findKey({ folder, systemHolder, log }: EncryptionOptions): Buffer {
+function findKey({ folder, systemHolder, log, onKeyLost }: EncryptionOptions): Buffer {
   const file = join(folder, 'encryption-key.json')
   const key = readKey(file)
   if (key) return key
@@ -80,7 +81,10 @@ function findKey({ folder, systemHolder, log }: EncryptionOptions): Buffer {
   try {
     const madeMeanwhile = readKey(file)
     if (madeMeanwhile) return madeMeanwhile
-    if (existsSync(file)) moveAside(file, log)
+    if (existsSync(file)) {
+      const keptPath = moveAside(file, log)
+      onKeyLost?.(keptPath)
+    }
     return makeKey(file, systemHolder, log)
   } finally {
     lock.close()
@@ -110,12 +114,13 @@ function readRecord(file: string): KeyRecord | undefined {
   }
 }
 
-function moveAside(file: string, log: ShellLog): void {
+function moveAside(file: string, log: ShellLog): string {
   let generation = 0
   while (existsSync(`${file}.corrupt-${generation}`)) generation++
   const preservedPath = `${file}.corrupt-${generation}`
   renameSync(file, preservedPath)
   log.error({ preservedPath }, 'The key that protects secrets was damaged. What it protected has to be entered again')
+  return preservedPath
 }
 
 function makeKey(file: string, systemHolder: KeyHolderName | undefined, log: ShellLog): Buffer {

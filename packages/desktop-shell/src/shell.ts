@@ -26,6 +26,8 @@ export interface ShellOptions {
   /** What the application consists of: its sources, or the folder of a packaged version. */
   folder: string
   log: ShellLog
+  /** The key that protects secrets was damaged, and is kept there. What it protected has to be entered again. */
+  onKeyLost?(keptPath: string): void
 }
 
 export interface ShellLog {

@@ -53,7 +53,7 @@ class Shell implements DesktopShell {
   /** As the last window had them. */
   #traits: WindowTraits | undefined
 
-  constructor(launch: Launch, { version, folder, log }: ShellOptions) {
+  constructor(launch: Launch, { version, folder, log, onKeyLost }: ShellOptions) {
     this.appDataDir = launch.appDataDir
     this.installation = findInstallation(folder)
     this.version = this.installation?.release.version ?? version
@@ -64,6 +64,7 @@ class Shell implements DesktopShell {
       // A folder of its own keeps its key with it, so that tests leave the person's keychain alone.
       systemHolder: process.env['LOOMDESK_APP_DATA_DIR'] ? undefined : systemKeyHolder(),
       log,
+      onKeyLost,
     })
     this.clipboard = launch.options.headless ? createMemoryClipboard() : desktopClipboard
     this.views = new EmbeddedBrowsers({

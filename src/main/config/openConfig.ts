@@ -1,4 +1,4 @@
-import { relative } from 'node:path'
+import { basename } from 'node:path'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { onDamagedFile } from '@loomdesk/engine-shared/storage'
 import type { Setting } from '@loomdesk/ipc'
@@ -7,12 +7,14 @@ import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'config' | 'dataDir' | 'log'> {
+  /** Where the desktop keeps its own files. */
+  appDataDir?: string | undefined
   /** The settings of all services. An interface reaches no other. */
   listSettings(): readonly Setting[]
 }
 
 /** Shows people their settings and lets them choose, and tells every interface what has changed. */
-export function openConfig({ config, broadcast, dataDir, log, listSettings }: Needs) {
+export function openConfig({ config, broadcast, dataDir, appDataDir = dataDir, log, listSettings }: Needs) {
   function find(key: string): Setting {
     const setting = listSettings().find((declared) => declared.key === key)
     if (!setting) throw new Error(`There is no setting "${key}".`)
@@ -23,8 +25,10 @@ export function openConfig({ config, broadcast, dataDir, log, listSettings }: Ne
   }
 
   async function tellDamage(path: string): Promise<void> {
-    // Settings and projects say more of theirs. A file elsewhere belongs to another world of this process, or to a project.
-    if (!isPathInside(dataDir, path) || /^(config\.json|account\.db)\./.test(relative(dataDir, path))) return
+    // One elsewhere belongs to another world of this process, or to a project.
+    if (![dataDir, appDataDir].some((folder) => isPathInside(folder, path))) return
+    // Settings and projects say more of theirs, and the window's place is easily chosen again.
+    if (/^(config\.json|account\.db|window-state\.json)\./.test(basename(path))) return
     try {
       await config.change(damagedFiles, (paths) => [...new Set([...paths, path])])
     } catch (error) {
