@@ -189,19 +189,20 @@ export class BrowserController {
     })
   }
 
-  click(ref: string): Promise<void> {
-    return this.#whileAwake(() => this.clickNow(ref))
+  click(ref: string, signal?: AbortSignal): Promise<void> {
+    return this.#whileAwake(() => this.clickNow(ref, signal))
   }
 
   /** Replaces what stands in a field. A line feed at the end presses Enter in a field of one line. */
-  type(ref: string, text: string): Promise<void> {
+  type(ref: string, text: string, signal?: AbortSignal): Promise<void> {
     return this.#whileAwake(async () => {
       const node = this.frames.requireNode(ref)
       const { backendNodeId, sessionId } = node
-      const requireAwake = this.#followAwake()
+      const requireWanted = this.#followStep(signal)
       await this.view.send('DOM.scrollIntoViewIfNeeded', { backendNodeId }, sessionId).catch(() => {})
+      requireWanted()
       const kind = await this.frames.call(node, prepareTyping)
-      requireAwake()
+      requireWanted()
       if (kind === 'value') {
         await this.frames.call(node, setValue, text.trim())
         return
@@ -220,13 +221,16 @@ export class BrowserController {
   }
 
   /** For a secret that is being entered, as the next one. */
-  async clickNow(ref: string): Promise<void> {
+  async clickNow(ref: string, signal?: AbortSignal): Promise<void> {
     const node = this.frames.requireNode(ref)
-    const requireAwake = this.#followAwake()
+    const requireWanted = this.#followStep(signal)
+    // Answered as soon as the page has time.
+    await this.view.send('Runtime.evaluate', { expression: '0' }, node.sessionId)
+    requireWanted()
     if (await this.frames.call(node, chooseOption)) return
     const place = { ...(await this.frames.reach(node, ref)), button: 'left', clickCount: 1 }
-    requireAwake()
     await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mouseMoved', button: 'none' })
+    requireWanted()
     await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mousePressed' })
     await this.view.send('Input.dispatchMouseEvent', { ...place, type: 'mouseReleased' })
   }
@@ -436,12 +440,13 @@ export class BrowserController {
   }
 
   /**
-   * Answers a check for the moment in which a step takes effect. It fails once the page has asked the person something, as the
-   * caller has heard of that and may repeat the step.
+   * Answers a check for the moment in which a step takes effect, as a busy page may let it wait long. It fails once the agent is
+   * stopped, or the page has asked the person something: whoever has heard that a step failed may repeat it.
    */
-  #followAwake(): () => void {
+  #followStep(signal: AbortSignal | undefined): () => void {
     const awake = this.#awake
     return () => {
+      signal?.throwIfAborted()
       if (this.#isWaiting || this.#awake !== awake)
         throw new Error('The page has asked the person something meanwhile.')
     }

@@ -39,12 +39,12 @@ export function createBrowserExecutors({ manager, resolveWorkspaceRoot, recordEv
       return page
     },
     async browserClick(ref, context) {
-      await manager.click(context.sessionId, ref)
+      await manager.click(context.sessionId, ref, context.signal)
       await recordEvidence('browser_click', context, 'steps.json', { action: 'click', ref, at: now() })
       return `Click realizado en [${ref}]`
     },
     async browserType(ref, text, context) {
-      await manager.type(context.sessionId, ref, text)
+      await manager.type(context.sessionId, ref, text, context.signal)
       await recordEvidence('browser_type', context, 'steps.json', { action: 'type', ref, at: now() })
       return `Texto ingresado en [${ref}]`
     },

@@ -198,7 +198,7 @@ test('only where the person sees the page does it wait for their answer', async 
   expect(await manager.readPage('chat')).toEqual({ yaml: '- role: button [ref_1]', refCount: 1 })
 })
 
-test('a step that fails as the page asks something is not done after the answer, and the person may leave without one', async () => {
+test('a step that was stopped, or failed as the page asked something, is not done later, and people may leave without an answer', async () => {
   const { manager, views } = createManager()
   await manager.navigate('chat', url)
   await manager.readPage('chat')
@@ -212,6 +212,12 @@ test('a step that fails as the page asks something is not done after the answer,
   await expect(manager.type('chat', 'ref_1', 'first')).rejects.toThrow('waits for the person')
   await expect(manager.type('chat', 'ref_1', 'second')).rejects.toThrow('waits for the person')
   await manager.requireVisibleTab('chat').controller.answerDialog(true)
+  const stop = new AbortController()
+  view.callFunction = () => {
+    stop.abort(new Error('Stopped by the user.'))
+    return 'line'
+  }
+  await expect(manager.type('chat', 'ref_1', 'third', stop.signal)).rejects.toThrow('Stopped')
   expect(view.list('Input.insertText')).toEqual([])
 
   ask()

@@ -93,12 +93,12 @@ export class BrowserManager {
     return this.#requireOwnTab(callerId).controller.readPage()
   }
 
-  async click(callerId: string, ref: string): Promise<void> {
-    await this.#drive(callerId).click(ref)
+  async click(callerId: string, ref: string, signal?: AbortSignal): Promise<void> {
+    await this.#drive(callerId).click(ref, signal)
   }
 
-  async type(callerId: string, ref: string, text: string): Promise<void> {
-    await this.#drive(callerId).type(ref, text)
+  async type(callerId: string, ref: string, text: string, signal?: AbortSignal): Promise<void> {
+    await this.#drive(callerId).type(ref, text, signal)
   }
 
   readConsole(callerId: string): { entries: string[] } {

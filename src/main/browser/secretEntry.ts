@@ -44,8 +44,9 @@ export async function typeSecret(
     const value = await resolve(origin)
     signal?.throwIfAborted()
     try {
-      await fill(controller, { ref, field, value, origin })
+      await fill(controller, { ref, field, value, origin, signal })
     } catch (error) {
+      signal?.throwIfAborted()
       if (error instanceof RefusedFieldError) throw error
       // oxlint-disable-next-line preserve-caught-error -- what the browser says of a failed command may hold the secret
       throw new Error('The secret could not be typed. Read the page again.')
@@ -69,9 +70,10 @@ export async function loginWithSecret(
     const username = usernameRef === undefined ? undefined : (login?.username ?? (await resolveUsername(origin)))
     if (signal?.aborted) return CANCELLED
     try {
-      return await signIn(controller, input, { login, username, origin })
-    } catch {
-      // What the browser says of a failed command may hold the password.
+      return await signIn(controller, input, { login, username, origin, signal })
+    } catch (error) {
+      if (signal?.aborted && error === signal.reason) return CANCELLED
+      // oxlint-disable-next-line preserve-caught-error -- what the browser says of a failed command may hold the password
       throw new Error(
         'The login failed. Read the page again, and check that the references are those of its fields for the user name and the password.',
       )
@@ -82,15 +84,15 @@ export async function loginWithSecret(
 async function signIn(
   controller: BrowserController,
   { usernameRef, passwordRef, submitRef }: BrowserLoginInput,
-  { login, username, origin }: { login: Login | undefined; username: string | undefined; origin: string },
+  { login, username, origin, signal }: Pick<Entry, 'origin' | 'signal' | 'username'> & { login: Login | undefined },
 ): Promise<LoginResult> {
   const filled: PageNode[] = []
   try {
     if (usernameRef !== undefined && username !== undefined) {
-      filled.push(await fill(controller, { ref: usernameRef, field: 'username', value: username, origin }))
+      filled.push(await fill(controller, { ref: usernameRef, field: 'username', value: username, origin, signal }))
     }
     if (passwordRef === undefined || !login) {
-      await controller.clickNow(submitRef!)
+      await controller.clickNow(submitRef!, signal)
       // Pages with several steps read the name again with the password.
       filled.length = 0
       return submitted()
@@ -102,10 +104,12 @@ async function signIn(
       value,
       origin,
       username: login.username,
+      signal,
     })
     filled.push(field)
+    signal?.throwIfAborted()
     const use = followUse(controller, value)
-    await (submitRef === undefined ? controller.pressEnter(field) : controller.clickNow(submitRef))
+    await (submitRef === undefined ? controller.pressEnter(field) : controller.clickNow(submitRef, signal))
     return await use
   } finally {
     const emptying = filled.map((node) => controller.frames.call(node, setValue, ''))
@@ -114,14 +118,23 @@ async function signIn(
   }
 }
 
+/** What is written into a field, and on which site. */
+interface Entry {
+  ref: string
+  field: FieldKind
+  value: string
+  origin: string
+  username?: string | undefined
+  signal: AbortSignal | undefined
+}
+
 /** Why a field does not take the secret. */
 class RefusedFieldError extends Error {}
 
 async function fill(
   controller: BrowserController,
-  entry: { ref: string; field: FieldKind; value: string; origin: string; username?: string | undefined },
+  { ref, field, value, origin, username, signal }: Entry,
 ): Promise<PageNode> {
-  const { ref, field, value, origin, username } = entry
   const { frames, protection } = controller
   const node = frames.requireNode(ref)
   const enter = async (text?: string) => {
@@ -129,6 +142,8 @@ async function fill(
     if (problem) throw new RefusedFieldError(describeProblem(problem, ref, field))
   }
   await enter()
+  // A busy page may have let it wait long.
+  signal?.throwIfAborted()
   // The page's scripts have the password as soon as the field does.
   if (field === 'password') await protection.add(value, origin, username)
   await enter(value)
