@@ -109,7 +109,10 @@ export function requireFolder(root: string): boolean {
 export function requireOwner({ owner }: DocumentRoot): void {
   if (owner === undefined || lookAt(owner)) return
   const message = `El alcance documental "${owner}" no tiene carpeta raíz`
-  throw new DocumentServiceError('project_path_missing', message, { key: 'documentFailures.noProjectFolder' })
+  throw new DocumentServiceError('project_path_missing', message, {
+    key: 'documentFailures.folderGone',
+    params: { path: owner },
+  })
 }
 
 export function refuseRoot(path: string): void {
