@@ -23,7 +23,12 @@ export function WorkspacePalette({ onClose }: DialogProps) {
   const { projects } = useProjects(organizationId)
   const windowCommands = useWindowCommands().filter(({ id }) => id !== 'commandPalette')
   const sessionCommands = useSessionCommands(session)
-  const sections = useSections().filter(({ id }) => !windowCommands.some((command) => command.id === id))
+  const sections = useSections()
+  /** What a section of the settings holds, also where a command of its name leads to it. */
+  const describeSection = (id: string) => {
+    const section = sections.find((one) => one.id === id)
+    return section && t(`settings.holds.${section.id}`)
+  }
   return (
     <CommandPalette
       open
@@ -60,16 +65,25 @@ export function WorkspacePalette({ onClose }: DialogProps) {
               run: () => openProjectItem({ kind: 'project', projectId: id, id }),
             })),
         },
-        { heading: t('palette.commands'), commands: [...windowCommands, ...sessionCommands].map(toPaletteCommand) },
+        {
+          heading: t('palette.commands'),
+          commands: [
+            ...windowCommands.map((command) => ({ ...toPaletteCommand(command), detail: describeSection(command.id) })),
+            ...sessionCommands.map(toPaletteCommand),
+          ],
+        },
         {
           heading: t('settings.navigation'),
           preview: 0,
-          commands: sections.map(({ id, icon }) => ({
-            id: `settings:${id}`,
-            label: t(`settings.${id}`),
-            icon,
-            run: () => openView('settings', { section: id }),
-          })),
+          commands: sections
+            .filter(({ id }) => !windowCommands.some((command) => command.id === id))
+            .map(({ id, icon }) => ({
+              id: `settings:${id}`,
+              label: t(`settings.${id}`),
+              detail: describeSection(id),
+              icon,
+              run: () => openView('settings', { section: id }),
+            })),
         },
       ]}
     />

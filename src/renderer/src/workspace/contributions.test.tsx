@@ -135,7 +135,7 @@ test('a subject adds itself by its own folder alone: command, view, settings and
   await screen.findByRole('region', { name: 'Signing' })
   screen.getByText(/No keys here/)
   await user.keyboard('{Control>}k{/Control}')
-  await user.type(screen.getByRole('combobox'), 'general{Enter}')
+  await user.type(screen.getByRole('combobox'), 'language{Enter}')
   await screen.findByRole('region', { name: 'Display' })
 
   expect(getToolPresenter('git_commit')).toMatchObject({ category: 'git', icon: GitBranch })
