@@ -127,6 +127,7 @@ function AddressField({ url, isLoading, onNavigate }: AddressFieldProps) {
     >
       <Input
         data-autofocus={url ? undefined : true}
+        data-global-shortcuts
         aria-label={t('browser.address')}
         placeholder={t('browser.address')}
         autoComplete="off"

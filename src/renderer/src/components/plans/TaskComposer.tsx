@@ -71,6 +71,7 @@ export const TaskComposer = memo(function TaskComposer(props: TaskComposerProps)
         <Textarea
           ref={draft.takesFocus ? takeFocus : undefined}
           onFocus={() => draft.takesFocus && store.set({ ...draft, takesFocus: false })}
+          data-global-shortcuts
           aria-label={t('planPanel.newTask')}
           placeholder={t('planPanel.placeholder')}
           className="pointer-coarse:py-2.5"
