@@ -18,10 +18,10 @@ import { hasRoomForPanel } from '../contributions/useIsPhone.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 
 /** The tabs beside the conversation from left to right. Others come behind them. */
-const order = ['plan', 'browser', 'code', 'terminal', 'agents', 'monitors', 'artifacts', 'documents', 'board']
+const order = ['plan', 'browser', 'code', 'terminal', 'tasks', 'monitors', 'artifacts', 'documents']
 const placeOf = ({ id }: PanelTab) => (order.includes(id) ? order.indexOf(id) : order.length)
 
-function listTabs(): PanelTab[] {
+export function listTabs(): PanelTab[] {
   return contributed()
     .flatMap(({ panelTabs }) => panelTabs ?? [])
     .toSorted((a, b) => placeOf(a) - placeOf(b))
