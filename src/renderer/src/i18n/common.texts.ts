@@ -17,6 +17,7 @@ const en = {
     nothingFound: 'Nothing found.',
     retry: 'Try again',
     save: 'Save',
+    showMore: 'Show {{count}} more',
     /** What the operating system refuses. */
     system: {
       exists: '“{{path}}” exists already.',
@@ -51,6 +52,7 @@ const es: typeof en = {
     nothingFound: 'No se ha encontrado nada.',
     retry: 'Reintentar',
     save: 'Guardar',
+    showMore: 'Mostrar {{count}} más',
     system: {
       exists: 'Ya existe «{{path}}».',
       forbidden: 'LoomDesk no tiene permiso para abrir o cambiar «{{path}}».',

@@ -5,7 +5,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
-import { Button, InlineError, Skeleton, useAttempt } from '../ui/index.ts'
+import { Button, InlineError, Skeleton, useAttempt, useBeginning } from '../ui/index.ts'
 import { DeleteStorageDialog } from './DeleteStorageDialog.tsx'
 import { type Outcome, StorageOutcome } from './StorageOutcome.tsx'
 import { StorageRow } from './StorageRow.tsx'
@@ -31,7 +31,7 @@ export function StorageSection() {
 
 function StorageList({ entries }: { entries: readonly SessionStorageEntry[] }) {
   const { t } = useTranslation()
-  const [shown, setShown] = useState(SHOWN_FIRST)
+  const { shown, more } = useBeginning(entries, SHOWN_FIRST)
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
   const [isAsking, setAsking] = useState(false)
   const [outcome, setOutcome] = useState<Outcome>()
@@ -57,7 +57,7 @@ function StorageList({ entries }: { entries: readonly SessionStorageEntry[] }) {
       <p className="text-pretty text-muted">{t(entries.length > 0 ? 'storage.hint' : 'storage.none')}</p>
       {entries.length > 0 && (
         <fieldset aria-label={t('storage.title')}>
-          {entries.slice(0, shown).map((entry) => (
+          {shown.map((entry) => (
             <StorageRow
               key={entry.sessionId}
               entry={entry}
@@ -66,11 +66,7 @@ function StorageList({ entries }: { entries: readonly SessionStorageEntry[] }) {
               onChange={(isSelected) => toggle(entry.sessionId, isSelected)}
             />
           ))}
-          {entries.length > shown && (
-            <Button variant="ghost" onClick={() => setShown(shown * 5)}>
-              {t('storage.more', { count: Math.min(entries.length - shown, shown * 4) })}
-            </Button>
-          )}
+          {more}
         </fieldset>
       )}
       {outcome && <StorageOutcome {...outcome} />}

@@ -5,7 +5,7 @@ import { invoke } from '../../ipc/index.ts'
 import { useConfigValue, useStore } from '../../store/index.ts'
 import { SettingRow } from '../ui/SettingRow.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
-import { Button, cn, InlineError, saveFile, ScrollArea, Select, useAttempt } from '../ui/index.ts'
+import { Button, cn, InlineError, saveFile, Select, useAttempt, useBeginning } from '../ui/index.ts'
 import { decodeBase64 } from '../ui/base64.ts'
 import { summarizeByDay, summarizeByProviderModel } from './summarize.ts'
 import { metricsHistory } from './usageReadings.ts'
@@ -76,10 +76,12 @@ function describe({ tokens, turns, costUsd }: { tokens: number; turns: number; c
   return [formatTokens(tokens), String(turns), costUsd === undefined ? '–' : formatUsd(costUsd)]
 }
 
-/** A long history scrolls by itself. */
+const SHOWN_FIRST = 10
+
 function HistoryTable({ columns, rows }: { columns: readonly string[]; rows: readonly (readonly string[])[] }) {
+  const { shown, more } = useBeginning(rows, SHOWN_FIRST)
   return (
-    <ScrollArea aria-label={columns[0] ?? ''} className="max-h-80">
+    <div>
       <table className="w-full table-fixed text-left tabular-nums">
         <thead className="text-secondary text-muted">
           <tr>
@@ -91,7 +93,7 @@ function HistoryTable({ columns, rows }: { columns: readonly string[]; rows: rea
           </tr>
         </thead>
         <tbody>
-          {rows.map(([name, ...figures]) => (
+          {shown.map(([name, ...figures]) => (
             <tr key={name}>
               <th scope="row" className="py-1 pr-2 font-normal wrap-anywhere">
                 {name}
@@ -105,6 +107,7 @@ function HistoryTable({ columns, rows }: { columns: readonly string[]; rows: rea
           ))}
         </tbody>
       </table>
-    </ScrollArea>
+      {more}
+    </div>
   )
 }

@@ -7,7 +7,7 @@ import { invoke } from '../../ipc/index.ts'
 import { tellFailure } from '../../store/index.ts'
 import { useFocusOnShow } from '../ui/useFocusOnShow.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
-import { Button, cn, Icon, IconButton, SearchInput } from '../ui/index.ts'
+import { Button, cn, Icon, IconButton, SearchInput, useBeginning } from '../ui/index.ts'
 import { GroupsCard } from './GroupsCard.tsx'
 import { ImportCard } from './ImportCard.tsx'
 import { RecoveryCard } from './RecoveryCard.tsx'
@@ -98,8 +98,8 @@ export function SecretList({ entries, groups, search, onSearch, from, onOpen }: 
   )
 }
 
-/** So many rows are drawn at once. Whoever looks for one of thousands types. */
-const STEP = 100
+/** Whoever looks for one of thousands types. */
+const SHOWN_FIRST = 100
 
 interface RowsProps extends Pick<SecretListProps, 'entries' | 'from'> {
   renderRow(entry: ListedVaultEntry): React.ReactNode
@@ -107,19 +107,12 @@ interface RowsProps extends Pick<SecretListProps, 'entries' | 'from'> {
 
 function Rows({ entries, from, renderRow }: RowsProps) {
   const { t } = useTranslation()
-  const [limit, setLimit] = useState(() => Math.max(STEP, entries.findIndex(({ id }) => id === from) + 1))
-  const hidden = entries.length - limit
+  const { shown, more } = useBeginning(entries, Math.max(SHOWN_FIRST, entries.findIndex(({ id }) => id === from) + 1))
   return (
     <>
       {entries.length === 0 && <p className="text-muted">{t('vault.groupEmpty')}</p>}
-      {entries.slice(0, limit).map(renderRow)}
-      {hidden > 0 && (
-        <div>
-          <Button variant="ghost" size="sm" className="-ml-2" onClick={() => setLimit(limit + STEP)}>
-            {t('vault.showMore', { count: Math.min(hidden, STEP) })}
-          </Button>
-        </div>
-      )}
+      {shown.map(renderRow)}
+      {more}
     </>
   )
 }
