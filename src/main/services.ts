@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { EncryptionService, SavedFile, SystemClipboard } from '@loomdesk/desktop-shell'
 import { watchIndexedFolders } from '@loomdesk/engine-core/workspace-index'
 import { openAccount, type OpenAccount } from './account/index.ts'
@@ -362,14 +363,23 @@ function composeServices(
   const all = Object.entries(services)
   const channels: Record<string, ServedChannel> = Object.assign({}, ...all.map(([, service]) => service.channels))
   const dispatch = createDispatch({ channels, permissions, log })
+  let isClosing = false
   const startService = async (service: Service) => service.start?.({ dispatch })
+  const start = async () => {
+    for (const [name, service] of all) {
+      // The page asks its first questions now. Between two services they are answered.
+      // oxlint-disable-next-line no-await-in-loop
+      await nextTurn()
+      if (isClosing) return
+      startService(service).catch((error: unknown) => log.error({ err: error }, `Error starting ${name}`))
+    }
+  }
   return {
     dispatch,
-    start() {
-      for (const [name, service] of all) {
-        startService(service).catch((error: unknown) => log.error({ err: error }, `Error starting ${name}`))
-      }
-    },
-    disposers: all.flatMap(([label, { dispose }]) => (dispose ? [{ label, dispose }] : [])),
+    start: () => void start(),
+    disposers: [
+      { label: 'start', dispose: () => void (isClosing = true) },
+      ...all.flatMap(([label, { dispose }]) => (dispose ? [{ label, dispose }] : [])),
+    ],
   }
 }
