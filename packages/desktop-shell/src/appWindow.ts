@@ -343,8 +343,7 @@ export class AppWindow implements ShellWindow {
     this.#crashed = crash !== undefined
     this.#stopListening()
     this.#place.leave()
-    this.#bridge.close()
-    this.#events.emit('closed')
+    void this.#bridge.close().then(() => this.#events.emit('closed'))
   }
 }
 

@@ -28,8 +28,8 @@ beforeAll(async () => {
   })
 })
 afterEach(() => onHang.mockClear())
-afterAll(() => {
-  bridge.close()
+afterAll(async () => {
+  await bridge.close()
   server.close()
   vi.useRealTimers()
 })

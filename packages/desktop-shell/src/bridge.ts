@@ -25,6 +25,7 @@ const filePlace = 'file of the bridge '
 const signsMissedInHang = 3
 const aheadMs = 2000
 const storedAfterMs = 100
+const lastWordsMs = 1000
 const revisionKey = 'loomdesk.revision'
 
 /** The page's connection with the application. Only a page that knows the token gets it, and only one at a time. */
@@ -83,9 +84,14 @@ export class Bridge {
     if (this.#socket) post(this.#socket, picture)
   }
 
-  close(): void {
+  /** For when the page is gone. What it has said last may still be on its way. */
+  async close(): Promise<void> {
     clearInterval(this.#timer)
-    this.#socket?.terminate()
+    const socket = this.#socket
+    if (!socket) return
+    const timer = setTimeout(() => socket.terminate(), lastWordsMs)
+    await new Promise((resolve) => socket.once('close', resolve))
+    clearTimeout(timer)
   }
 
   #connect(socket: WebSocket): void {
