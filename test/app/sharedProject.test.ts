@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
+import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { startModelServer } from '../support/modelServer/index.ts'
@@ -65,12 +66,21 @@ test('people and agents who write in one project at the same time lose nothing',
   await sidebar.getByText('Opening day').click()
   await task.click()
   await page.getByLabel('Details').fill('Three bags')
+  const beginProject = async (window: Page) => {
+    await window.getByRole('navigation').getByText(basename(computer.folder)).click({ button: 'right' })
+    await window.getByRole('menuitem', { name: 'New project…' }).click()
+    return window.getByLabel('Idea')
+  }
+  await (await beginProject(page)).fill('Sell cakes.')
   application.process.kill('SIGTERM')
   await application.ended()
   const next = await computer.start()
   await expect
     .poll(() => ask(next, 'checklist:get', { projectId, checklistId }))
     .toMatchObject({ checklist: { items: [{ detail: 'Three bags' }] } })
+  const idea = await beginProject(next.page!)
+  expect(await idea.inputValue()).toBe('Sell cakes.')
+  await idea.press('Escape')
   const nextSidebar = next.page!.getByRole('navigation')
   await nextSidebar.getByText('Corner shop').click()
   await next.page!.getByText('The oven is cold.').waitFor()

@@ -1,6 +1,18 @@
+import { isRecord } from '@loomdesk/engine-shared/browser'
+import { readStoredJson, writeStorage } from './storage.ts'
 import { Store, storePerKey, useStore } from './store.ts'
 
 const draftOf = storePerKey(() => new Store<unknown>(undefined))
+
+const keptDraftOf = storePerKey((key) => {
+  const storageKey = `loomdesk.draft.${key}`
+  const store = new Store<unknown>(readStoredJson(storageKey))
+  store.subscribe(() => {
+    const value = store.getState()
+    writeStorage(storageKey, value === undefined ? null : JSON.stringify(value))
+  })
+  return store
+})
 
 /**
  * State for what a person writes into a form or a dialog. It stays under its key while they look at something else, however
@@ -9,6 +21,8 @@ const draftOf = storePerKey(() => new Store<unknown>(undefined))
 export function useDraft<Value>(
   key: string,
   initial: Value,
+  /** Is it there again after a restart? Then it must not be a secret. */
+  { isKept = false } = {},
 ): {
   value: Value
   /** What is written by now, for whoever has waited for something since the last drawing. */
@@ -16,12 +30,20 @@ export function useDraft<Value>(
   write(value: Value): void
   end(): void
 } {
-  const store = draftOf(key)
-  const written = useStore<unknown, Value | undefined>(store)
+  const store = isKept ? keptDraftOf(key) : draftOf(key)
+  const written = useStore(store)
+  // Another version may have stored something else.
+  const orInitial = (value: unknown) =>
+    value === undefined || (isKept && !isLike(value, initial)) ? initial : (value as Value)
   return {
-    value: written ?? initial,
-    read: () => (store.getState() as Value | undefined) ?? initial,
+    value: orInitial(written),
+    read: () => orInitial(store.getState()),
     write: store.set,
     end: () => store.set(undefined),
   }
+}
+
+function isLike(value: unknown, initial: unknown): boolean {
+  if (!isRecord(initial)) return typeof value === typeof initial
+  return isRecord(value) && Object.keys(initial).every((name) => typeof value[name] === typeof initial[name])
 }

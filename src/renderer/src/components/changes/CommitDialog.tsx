@@ -12,7 +12,7 @@ export function CommitDialog({ sessionId, onClose }: { sessionId: string } & Dia
   const { value: status, error: unreadable } = useStore(gitStatusOf(sessionId))
   const { value: hooks = [] } = useStore(commitHooksOf(sessionId))
   const unsaved = useUnsavedFiles(sessionId)
-  const { value: message, write, end } = useDraft(`commit ${sessionId}`, '')
+  const { value: message, write, end } = useDraft(`commit ${sessionId}`, '', { isKept: true })
   const { isBusy, error: failure, attempt } = useAttempt()
   const error = failure ?? unreadable ?? (status === null ? t('changes.noRepository') : null)
   const canCommit = !isBusy && message.trim() !== '' && status?.clean === false

@@ -13,7 +13,7 @@ export function SendMessageDialog({ session, onClose }: { session: SessionSummar
   const targets = useSessions().filter((other) => other.id !== session.id && !other.archived && !isAutomationRun(other))
   const [chosen, setChosen] = useState<string>()
   const target = targets.find(({ id }) => id === chosen) ?? targets[0]
-  const { value: text, write, end } = useDraft(`message ${session.id}`, '')
+  const { value: text, write, end } = useDraft(`message ${session.id}`, '', { isKept: true })
   const { isBusy, error, attempt } = useAttempt()
   const canSend = target !== undefined && text.trim() !== '' && !isBusy
   const send = () =>

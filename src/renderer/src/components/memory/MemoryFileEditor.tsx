@@ -30,7 +30,9 @@ export function MemoryFileEditor({ place, fileName, isIndex, onClose, onChange }
     value: draft,
     write,
     end,
-  } = useDraft<Draft | undefined>(`memory ${keyOfPlace(place)} ${fileName}`, saved && { ...saved, began: saved })
+  } = useDraft<Draft | undefined>(`memory ${keyOfPlace(place)} ${fileName}`, saved && { ...saved, began: saved }, {
+    isKept: true,
+  })
   const [error, setError] = useState<string>()
   useEffect(() => {
     invoke('memory:read', { ...place, fileName }).then(setSaved, (failure: unknown) => setError(formatError(failure)))

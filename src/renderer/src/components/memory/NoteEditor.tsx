@@ -17,10 +17,14 @@ interface NoteEditorProps {
 
 export function NoteEditor({ place, note, onClose, onChange }: NoteEditorProps) {
   const { t } = useTranslation()
-  const { value, write, end } = useDraft(`note ${keyOfPlace(place)} ${note?.id}`, {
-    kind: note?.kind ?? 'convention',
-    text: note?.text ?? '',
-  })
+  const { value, write, end } = useDraft(
+    `note ${keyOfPlace(place)} ${note?.id}`,
+    {
+      kind: note?.kind ?? 'convention',
+      text: note?.text ?? '',
+    },
+    { isKept: true },
+  )
   const { kind, text } = value
   const save = async () => {
     const content = { ...place, ...value }

@@ -68,7 +68,7 @@ export function HandOverDialog({
   onConfirm,
 }: PlanDialogProps & { onConfirm(note: string): Promise<unknown> }) {
   const { t } = useTranslation()
-  const { value: note, write, end } = useDraft(`hand over ${plan.id}`, '')
+  const { value: note, write, end } = useDraft(`hand over ${plan.id}`, '', { isKept: true })
   const { isBusy, error, attempt } = useAttempt()
   const confirm = () =>
     attempt(async () => {

@@ -10,7 +10,7 @@ export function CreateProjectDialog({ folder, onClose }: { folder: string } & Di
   const { t } = useTranslation()
   const { openProjectItem } = useWorkbench()
   const { organizationId } = useOrganizationId()
-  const { value: draft, write, end } = useDraft(`project ${folder}`, { title: '', idea: '' })
+  const { value: draft, write, end } = useDraft(`project ${folder}`, { title: '', idea: '' }, { isKept: true })
   const { title, idea } = draft
   const { isBusy, error, attempt } = useAttempt()
 
