@@ -2,19 +2,11 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { type Application, Computer } from '../support/application.ts'
-import { type Answer, type ModelRequest, startModelServer } from '../support/modelServer/index.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { act } from './act.ts'
 import { ask } from './ask.ts'
 import { connectModels } from './connectModels.ts'
 import { startShopSite } from './shopSite.ts'
-
-/** Finds the reference that the last outline of the page gives to something of that name. */
-const act = (tool: string, name: string, input: object = {}): Answer => {
-  return ({ turns }: ModelRequest) => {
-    const outline = turns.flatMap(({ results }) => results).findLast(({ text }) => text.includes('RootWebArea'))?.text
-    const ref = new RegExp(`\\[(\\w+)\\]\\n *name: "${name}"`).exec(outline ?? '')?.[1]
-    return { call: tool, input: { ...input, ref } }
-  }
-}
 
 test('a person signs in, their agent orders in the same tab, and only their conversation stays signed in', async () => {
   const url = await startShopSite()
@@ -25,18 +17,18 @@ test('a person signs in, their agent orders in the same tab, and only their conv
     order: [
       { call: 'tool_search', input: { name: 'browser', load: true } },
       { call: 'browser_read_page' },
-      act('browser_click', 'Order'),
-      act('browser_click', 'Accept'),
-      act('browser_click', 'Gift'),
-      act('browser_type', 'Pay', { text: '4711' }),
-      act('browser_click', 'Large'),
-      act('browser_click', 'Gift wrap'),
-      act('browser_type', 'Street', { text: 'new' }),
-      act('browser_type', 'Card', { text: '4711' }),
-      act('browser_click', 'Pay'),
-      act('browser_click', 'Order'),
+      act('browser_click', { ref: 'Order' }),
+      act('browser_click', { ref: 'Accept' }),
+      act('browser_click', { ref: 'Gift' }),
+      act('browser_type', { ref: 'Pay' }, { text: '4711' }),
+      act('browser_click', { ref: 'Large' }),
+      act('browser_click', { ref: 'Gift wrap' }),
+      act('browser_type', { ref: 'Street' }, { text: 'new' }),
+      act('browser_type', { ref: 'Card' }, { text: '4711' }),
+      act('browser_click', { ref: 'Pay' }),
+      act('browser_click', { ref: 'Order' }),
       { call: 'browser_read_console' },
-      act('browser_click', 'Thanks'),
+      act('browser_click', { ref: 'Thanks' }),
       'I have ordered.',
     ],
   })

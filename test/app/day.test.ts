@@ -9,6 +9,7 @@ import { type Scripts, startModelServer } from '../support/modelServer/index.ts'
 import { createRepository } from '../support/repository.ts'
 import { ask } from './ask.ts'
 import { connectModels } from './connectModels.ts'
+import { runCommand, send, undo } from './windowSteps.ts'
 
 const mcpServer = fileURLToPath(import.meta.resolve('../support/mcpServer.ts'))
 
@@ -145,27 +146,10 @@ async function open({ page }: Application): Promise<Page> {
   return page!
 }
 
-async function send(page: Page, text: string): Promise<void> {
-  await page.getByRole('textbox', { name: 'Message' }).fill(text)
-  await page.keyboard.press('Enter')
-}
-
 /** Waits for the last words of a turn, and for its end: only then can it be undone. */
 async function hear(application: Application, words: string): Promise<void> {
   await application.page!.getByText(words).waitFor()
   await expect.poll(() => ask(application, 'session:list')).toMatchObject([{ state: 'idle' }])
-}
-
-async function runCommand(page: Page, name: string): Promise<void> {
-  await page.keyboard.press('Control+K')
-  await page.getByRole('combobox').fill(name)
-  await page.getByRole('option', { name }).click()
-}
-
-async function undo(page: Page, message: string): Promise<void> {
-  await runCommand(page, 'Undo what the agent did')
-  await page.getByRole('button', { name: `Files and conversation: “${message}”` }).click()
-  await page.getByRole('dialog', { name: 'Undo this?' }).getByRole('button', { name: 'Undo', exact: true }).click()
 }
 
 async function createChecklist(page: Page, project: string, title: string): Promise<void> {

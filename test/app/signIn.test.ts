@@ -2,24 +2,13 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { Computer } from '../support/application.ts'
-import { type Answer, type ModelRequest, startModelServer } from '../support/modelServer/index.ts'
+import { startModelServer } from '../support/modelServer/index.ts'
+import { act } from './act.ts'
 import { ask } from './ask.ts'
 import { connectModels } from './connectModels.ts'
 import { startSignInSite } from './signInSite.ts'
 
 const PASSWORD = 'correct horse!'
-
-/** Calls a tool with the references that the last outline of the page gives to elements of these names. */
-const act = (tool: string, names: Record<string, string>, input: object = {}): Answer => {
-  return ({ turns }: ModelRequest) => {
-    const outline = turns.flatMap(({ results }) => results).findLast(({ text }) => text.includes('RootWebArea'))?.text
-    const refs = Object.entries(names).map(([field, name]) => [
-      field,
-      new RegExp(`\\[(\\w+)\\]\\n *name: "${name}"`).exec(outline ?? '')?.[1],
-    ])
-    return { call: tool, input: { ...input, ...Object.fromEntries(refs) } }
-  }
-}
 
 test('an agent signs in with a password that neither it nor a stranger gets, and a refused new one is taken back', async () => {
   const computer = new Computer()

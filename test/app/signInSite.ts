@@ -1,24 +1,7 @@
-import { chmodSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:https'
-import type { AddressInfo } from 'node:net'
-import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
-import { onTestFinished, vi } from 'vitest'
+import { onTestFinished } from 'vitest'
 import { WebSocketServer } from 'ws'
-import { findBrowser } from '../../packages/desktop-shell/src/browser.ts'
-
-const pem = (kind: string, base64: string) => `-----BEGIN ${kind}-----\n${base64}\n-----END ${kind}-----\n`
-/** Nothing but this test ever uses it. */
-const certificate = {
-  key: pem(
-    'PRIVATE KEY',
-    'MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQg1viCllK/ne0g/QyhJ748oSum8vGyyp/WQbDoQn8/2eqhRANCAASL5BiMZazJqY/duk2FvE2hL+ADZ0M9VymspOAmrfL+yqYxxYsa1HdDRGjK4cUvh/Ke09zp7711ihTwL63Trkvi',
-  ),
-  cert: pem(
-    'CERTIFICATE',
-    'MIIBfDCCASGgAwIBAgIUbg7PgZSYY4b8n//wt92UY8TPG30wCgYIKoZIzj0EAwIwEjEQMA4GA1UEAwwHZXhhbXBsZTAgFw0yNzAxMDIxNTUwMjZaGA8yMTI2MTIwOTE1NTAyNlowEjEQMA4GA1UEAwwHZXhhbXBsZTBZMBMGByqGSM49AgEGCCqGSM49AwEHA0IABIvkGIxlrMmpj926TYW8TaEv4ANnQz1XKayk4Cat8v7KpjHFixrUd0NEaMrhxS+H8p7T3OnvvXWKFPAvrdOuS+KjUzBRMB0GA1UdDgQWBBTflmv5qBXPf5BUsVNnSgWdwLo7ZzAfBgNVHSMEGDAWgBTflmv5qBXPf5BUsVNnSgWdwLo7ZzAPBgNVHRMBAf8EBTADAQH/MAoGCCqGSM49BAMCA0kAMEYCIQDA4xKVX3kU6thL6sWoECptIj8kyzqO1vFHhHGA4hFBPwIhAMwwalbZ0V+2ivi0c8VMmZQRbQ73qcqzxNN4qAos7vho',
-  ),
-}
+import { serveExampleSites } from './exampleSites.ts'
 
 /**
  * A shop that has its sign-in on another host, and a forum that people enter from there. A script of the shop sends what is
@@ -26,7 +9,7 @@ const certificate = {
  */
 export async function startSignInSite(folder: string): Promise<string[]> {
   const arrived: string[] = []
-  const server = createServer(certificate, async (request, response) => {
+  const server = await serveExampleSites(folder, async (request, response) => {
     const host = request.headers.host ?? ''
     const body = await text(request)
     arrived.push(`${request.method} ${host}${request.url} ${body}`)
@@ -35,19 +18,7 @@ export async function startSignInSite(folder: string): Promise<string[]> {
     response.end(answer(host, request.url ?? '', body))
   })
   const sockets = new WebSocketServer({ server })
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  onTestFinished(() => {
-    sockets.close()
-    server.closeAllConnections()
-    server.close()
-  })
-  const { port } = server.address() as AddressInfo
-  const browser = join(folder, 'browser.sh')
-  const rules = `--ignore-certificate-errors '--host-resolver-rules=MAP *.example 127.0.0.1:${port}'`
-  writeFileSync(browser, `#!/bin/sh\nexec '${findBrowser()}' ${rules} "$@"\n`)
-  chmodSync(browser, 0o755)
-  vi.stubEnv('LOOMDESK_BROWSER', browser)
-  onTestFinished(() => void vi.unstubAllEnvs())
+  onTestFinished(() => sockets.close())
   return arrived
 }
 
