@@ -1,20 +1,21 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { Computer } from '../support/application.ts'
 import { findBarriers } from '../support/barriers.ts'
 import { hasFocus } from '../support/hasFocus.ts'
-import { startModelServer } from '../support/modelServer/index.ts'
+import { demoScripts, startModelServer } from '../support/modelServer/index.ts'
 import { gitIn } from '../support/repository.ts'
 import { createShop, SHOP_TASK, shopScripts } from '../support/shop.ts'
 import { ask } from './ask.ts'
 import { connectModels } from './connectModels.ts'
+import { undo } from './windowSteps.ts'
 
 test('a newcomer gets from the first start to a mended file, and finds everything again', async () => {
   const server = await startModelServer()
   onTestFinished(() => server.close())
-  server.play(shopScripts)
+  server.play({ ...demoScripts, ...shopScripts })
   const computer = new Computer()
   const shop = join(computer.folder, 'corner-shop')
   createShop(shop)
@@ -68,6 +69,26 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   ])
 
   await chooseMode(page, 'Edit freely')
+  const [copy] = readdirSync(join(computer.dataDir, 'worktrees/corner-shop'))
+  expect(copy).toMatch(/^loom-large-orders-cost-too-much/)
+  const notes = join(computer.dataDir, 'worktrees/corner-shop', copy!, 'pretend-notes.md')
+  await send(page, 'edit')
+  await page.getByText('Done: see').waitFor()
+  await undo(page, 'edit')
+  await expect.poll(() => messageField(page).inputValue()).toBe('edit')
+  expect(existsSync(notes)).toBe(false)
+  await messageField(page).press('Enter')
+  await page.getByText('Done: see').waitFor()
+  await page.getByRole('button', { name: 'Bring back into main' }).click()
+  await returning.getByText('pretend-notes.md').waitFor()
+  await returning.getByRole('button', { name: 'Bring back' }).click()
+  await returning.waitFor({ state: 'detached' })
+  expect(existsSync(join(shop, 'pretend-notes.md'))).toBe(true)
+  await send(page, 'report')
+  await page.getByRole('button', { name: 'Make a PDF' }).click()
+  await page.getByText(/^pretend-report-\w+\.pdf$/).waitFor()
+  await page.getByRole('button', { name: 'Hide the panel' }).click()
+
   await page.getByRole('button', { name: 'More' }).click()
   await page.getByRole('menuitem', { name: 'Rename session' }).click()
   await page.keyboard.type('Discount')
@@ -81,8 +102,6 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   await second.getByText('Large orders get their whole discount again').waitFor()
   await second.getByRole('button', { name: 'Mode: Edit freely' }).waitFor()
 
-  const [copy] = readdirSync(join(computer.dataDir, 'worktrees/corner-shop'))
-  expect(copy).toMatch(/^loom-large-orders-cost-too-much/)
   await second.getByRole('button', { name: 'More' }).click()
   await second.getByRole('menuitem', { name: 'Delete session' }).click()
   await second.getByRole('dialog').getByRole('button', { name: 'Delete session' }).click()

@@ -7,6 +7,9 @@ const NOTES = 'pretend-notes.md'
 /** Harmless to read, and on every machine. */
 const HOSTS_FILE = process.platform === 'win32' ? String.raw`C:\Windows\System32\drivers\etc\hosts` : '/etc/hosts'
 
+const REPORT = `<p>A report has a look, which you can change.</p>
+<table><tr><th>Written by</th><th>Thoughts</th></tr><tr><td>a script</td><td>none</td></tr></table>`
+
 const LONG_ANSWER = `# How a request travels
 
 A model answers **piece by piece**. What you read here was written by a script, so nothing of it is *thought*, but it
@@ -88,6 +91,11 @@ export const demoScripts: Scripts = {
       { call: 'editor', input: { path: NOTES, insert_line: 1, new_text: 'I stand first.' } },
     ],
     `Done: see \`${NOTES}\`.`,
+  ],
+  report: [
+    { call: 'tool_search', input: { name: 'artifacts', load: true } },
+    { call: 'artifacts', input: { action: 'create', title: 'Pretend report', content: REPORT } },
+    'My report stands beside our conversation, where you can make a PDF of it.',
   ],
   question: [
     [
