@@ -233,6 +233,8 @@ test('the documents of a session go with it, and those of its project stay', asy
   const invoke = await open()
   await invoke('documents:write', { sessionId: 'alone', path: 'a.md', content: '' })
   await invoke('documents:write', { sessionId: 'ofProject', path: 'b.md', content: '' })
+  const areOwned = (...sessionIds: string[]) => invoke('documents:areOwned', { sessionIds })
+  expect([await areOwned('ofProject'), await areOwned('ofProject', 'alone')]).toEqual([false, true])
   symlinkSync(folder, join(docs, 'loom', 'sesiones', 'linked'))
   for (const session of ['alone', 'ofProject', 'alone', 'linked']) {
     const record = { id: session, ...sessions.store.requireRecord(session) } as SessionRecord

@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import {
   documentChannels,
   type DocumentEntry,
@@ -10,7 +10,7 @@ import type { Project } from '@loomdesk/ipc/areas/project'
 import { moveToTrash } from '../files/index.ts'
 import { serve } from '../ipc/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import type { SessionManager, SessionModule } from '../sessions/index.ts'
+import type { SessionManager, SessionModule, SessionRecord } from '../sessions/index.ts'
 import { revealPath } from '../system/index.ts'
 import { ShownFolders } from '../watch/index.ts'
 import { type DocumentIndexNeeds, DocumentIndexes } from './documentIndexes.ts'
@@ -77,7 +77,17 @@ export function openDocuments({ projects, ...base }: Needs) {
     return result
   }
 
+  /** The documents that nobody else has. Those of a project stay when a session in it goes. */
+  const locateOwned = (
+    id: string,
+    { environmentId, projectId, projectPath }: Pick<SessionRecord, 'environmentId' | 'projectId' | 'projectPath'>,
+  ): string[] => (environmentId === 'local' && !projectId ? [service.locateOwn({ projectPath }, id).path] : [])
+
   const channels = serve(documentChannels, {
+    'documents:areOwned': ({ sessionIds }) =>
+      sessionIds
+        .flatMap((sessionId) => locateOwned(sessionId, sessions.store.requireRecord(sessionId)))
+        .some((folder) => existsSync(folder) && readdirSync(folder).length > 0),
     async 'documents:list'({ path, ...request }) {
       const library = await show(request)
       const listed = await library.list(path)
@@ -143,10 +153,7 @@ export function openDocuments({ projects, ...base }: Needs) {
   const sessionModule: SessionModule = {
     removal: {
       name: 'documents',
-      listTargets({ id, environmentId, projectId, projectPath }) {
-        const isOwn = environmentId === 'local' && !projectId
-        return isOwn ? [service.locateOwn({ projectPath }, id).path] : []
-      },
+      listTargets: (session) => locateOwned(session.id, session),
       async remove(folders) {
         // A person who has set a link there keeps the documents elsewhere, perhaps with others.
         const own = folders.filter((folder) => lstatSync(folder, { throwIfNoEntry: false })?.isDirectory())

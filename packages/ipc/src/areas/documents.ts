@@ -154,6 +154,11 @@ export const documentChannels = {
    * documents gets the event "documents-changed" of their library from then on.
    */
   'documents:list': channel(reading, LibraryInput.extend({ path: z.string().optional() })).answers<DocumentEntry[]>(),
+  /** Whether any of these sessions has documents that go with it. */
+  'documents:areOwned': channel(
+    { permission: LOCAL, remote: 'files:read' },
+    z.strictObject({ sessionIds: z.array(id) }),
+  ).answers<boolean>(),
   /** `beginning` and `known` are those of "fs:read". */
   'documents:read': channel(
     reading,

@@ -2,6 +2,7 @@ import { isRecord } from '@loomdesk/engine-shared/browser'
 import { FilePen, FilePlus, FileText, LibraryBig } from 'lucide-react'
 import { contribute, lazyPiece, lazyView } from '../../contributions/index.ts'
 import { i18n } from '../../i18n/index.ts'
+import { invoke } from '../../ipc/index.ts'
 import { listUnsavedFiles } from '../files/unsavedFiles.ts'
 import { folderList } from '../folders/index.ts'
 import { documentActions } from './documentActions.ts'
@@ -25,9 +26,15 @@ contribute('documents', {
     },
   },
   async endsWithSession({ id: sessionId }, isDeleted) {
-    const unsaved = isDeleted ? await listUnsavedFiles(JSON.stringify({ sessionId })) : []
-    return unsaved.length > 0 ? i18n.t('files.lostWithSession', { paths: unsaved.join(', ') }) : undefined
+    if (!isDeleted) return undefined
+    const unsaved = await listUnsavedFiles(JSON.stringify({ sessionId }))
+    const sentences = [
+      await tellOwned([sessionId]),
+      unsaved.length > 0 && i18n.t('files.lostWithSession', { paths: unsaved.join(', ') }),
+    ]
+    return sentences.filter(Boolean).join(' ') || undefined
   },
+  endsWithProjects: ({ sessionIds }) => tellOwned(sessionIds),
   commands: {
     newDocument: {
       label: 'documents.newFile',
@@ -75,4 +82,10 @@ contribute('documents', {
 
 function findPath(input: unknown): string | undefined {
   return isRecord(input) && typeof input.path === 'string' ? input.path : undefined
+}
+
+/** Says that documents go with these sessions, also where nobody can look: they may. */
+async function tellOwned(sessionIds: string[]): Promise<string | undefined> {
+  const areOwned = await invoke('documents:areOwned', { sessionIds }).catch(() => true)
+  return areOwned ? i18n.t('documents.goWithSession', { count: sessionIds.length }) : undefined
 }
