@@ -79,11 +79,10 @@ async function create({ auth }: Awaited<ReturnType<typeof open>>, title: string)
   await auth.ask('POST', '/project', { organizationId: 'local', title, idea: '', repoPath: '/work' })
 }
 
-test('projects survive the damage of their database as they were at its last copy', async () => {
+test('projects survive the damage of their database as they were when the application was closed', async () => {
   const first = await open()
-  await create(first, 'Kept')
   await first.start()
-  await create(first, 'Lost')
+  await create(first, 'Kept')
   await first.dispose()
 
   // In the middle, where nothing looks when the database is opened.

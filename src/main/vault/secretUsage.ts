@@ -15,6 +15,7 @@ export interface SecretUse {
 /** When agents used which secret, for one day. */
 export class SecretUsage {
   readonly #file: StoredFile<z.output<typeof Uses>>
+  readonly #log: ServiceBase['log']
   readonly #now: () => number
 
   constructor({ dataDir, log, now }: Pick<ServiceBase, 'dataDir' | 'log' | 'now'>) {
@@ -25,13 +26,14 @@ export class SecretUsage {
       onDamage: ({ error, preservedPath }) =>
         log.warn({ err: error, preservedPath }, 'vault: registro de usos ilegible, se empieza vacío'),
     })
+    this.#log = log
     this.#now = now
   }
 
-  /** By the secret's id. */
+  /** By the secret's id. Where the file cannot be read, or is one of a newer version, no use is known. */
   read(): ReadonlyMap<string, SecretUse> {
     const uses = new Map<string, SecretUse>()
-    for (const { id, at } of this.#prune(this.#file.read())) {
+    for (const { id, at } of this.#prune(this.#readFile())) {
       const { lastUsedAt = at, usesLast24h = 0 } = uses.get(id) ?? {}
       uses.set(id, { lastUsedAt: at > lastUsedAt ? at : lastUsedAt, usesLast24h: usesLast24h + 1 })
     }
@@ -44,6 +46,15 @@ export class SecretUsage {
       ...this.#prune(uses),
       ...ids.map((id) => ({ id, at, ...(sessionId !== undefined && { sessionId }) })),
     ])
+  }
+
+  #readFile(): z.output<typeof Uses> {
+    try {
+      return this.#file.read()
+    } catch (error) {
+      this.#log.warn({ err: error }, 'The uses of secrets cannot be read')
+      return []
+    }
   }
 
   #prune<Use extends { at: string }>(uses: readonly Use[]): Use[] {

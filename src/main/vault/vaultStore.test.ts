@@ -324,6 +324,9 @@ test('uses by agents are known for a day, whichever process tells of them', asyn
   expect(vault.list()).toMatchObject([{ usesLast24h: 2 }])
   time++
   expect(vault.list()[0]).not.toHaveProperty('usesLast24h')
+
+  writeFileSync(join(dataDir, 'vault-usage.json'), '{"version":99}')
+  expect(vault.list()).toHaveLength(1)
 })
 
 test('the owner has shown who they are for five minutes, or until the vault is locked', async () => {

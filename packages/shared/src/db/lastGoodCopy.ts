@@ -2,7 +2,7 @@ import { existsSync, statSync } from 'node:fs'
 import { isDbReadable, setDamagedDbAside } from './damagedDb.ts'
 import { copyDb } from './dbCopy.ts'
 
-/** At most the work of so long is lost with a damaged database. */
+/** At most the work of so long is lost with a database that is damaged while it is open. */
 const COPY_MS = 5 * 60 * 1000
 
 interface Repair {
@@ -40,9 +40,11 @@ export class LastGoodCopy {
     return this.#copyOnce()
   }
 
+  /** Takes the last changes along. Close the database before. */
   async close(): Promise<void> {
     clearInterval(this.#timer)
     await this.#copying
+    if (this.#timer) await this.#copyOnce()
   }
 
   #repair(): Repair | undefined {
