@@ -33,7 +33,7 @@ export function openFlowboards(needs: Needs) {
   }
   /** No session lives in a folder that the sidebar does not show. */
   const showFolder = async (folderPath: string) => {
-    await folders.add(folderPath)
+    await folders.show(folderPath)
     broadcast({ kind: 'folders-updated', payload: { folderPath } })
     return folderPath
   }

@@ -31,9 +31,11 @@ type Needs = Pick<ServiceBase, 'dataDir' | 'log' | 'now'>
 /** The folders of the sidebar, kept in `folders.json`. */
 export class FolderStore {
   readonly #file: StoredFile<FoldersFile>
+  readonly #log: Needs['log']
   readonly #now: () => number
 
   constructor({ dataDir, log, now }: Needs) {
+    this.#log = log
     this.#file = new StoredFile(join(dataDir, 'folders.json'), {
       schema: FoldersFile,
       empty: { version: 1, seeded: false, folders: [] },
@@ -61,6 +63,15 @@ export class FolderStore {
   /** Changes nothing for a folder that is already there. */
   async add(path: string): Promise<void> {
     await this.#file.change((file) => ({ ...file, folders: this.#withFolders(file.folders, [path]) }))
+  }
+
+  /** For a session that works there. It is there already: whoever heard of a failure would make another one. */
+  async show(path: string): Promise<void> {
+    try {
+      await this.add(path)
+    } catch (error) {
+      this.#log.error({ err: error, path }, 'The folder of a session could not be added to the sidebar')
+    }
   }
 
   async remove(path: string): Promise<void> {

@@ -32,7 +32,7 @@ export async function openNewSession(needs: NewSessionNeeds, input: SessionDraft
     ? create(input)
     : takeOver(source, (sessionId) => create({ ...input, sessionId })))
   // No session lives in a folder that the sidebar does not show.
-  await folders.add(input.projectPath)
+  await folders.show(input.projectPath)
   broadcast({ kind: 'folders-updated', payload: { folderPath: input.projectPath } })
   return session
 }

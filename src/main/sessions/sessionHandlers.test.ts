@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { TarvoCore } from '@loomdesk/engine-core/host'
 import { expect, test, vi } from 'vitest'
 import { openApplication } from '../../../test/support/openApplication.ts'
@@ -5,7 +7,7 @@ import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { prepareWorld } from './prepareWorld.fixture.ts'
 
 test('only who may launch makes a session, and then its folder is in the sidebar', async () => {
-  const { project, start } = await prepareWorld()
+  const { dataDir, project, start } = await prepareWorld()
   const { permissions, invoke } = await start()
   const input = { projectPath: project, environmentId: 'local' }
   permissions.setRole('guest')
@@ -16,6 +18,11 @@ test('only who may launch makes a session, and then its folder is in the sidebar
   const session = await invoke('session:create', input)
   expect(await invoke('folder:list')).toMatchObject({ folders: [{ path: project }] })
   await expect(invoke('session:list')).resolves.toStrictEqual([session])
+
+  // Whoever heard of a failure would make another one.
+  writeFileSync(join(dataDir, 'folders.json'), '{"version":99}')
+  await invoke('session:create', input)
+  await expect(invoke('session:list')).resolves.toHaveLength(2)
 })
 
 test('nobody gives a session a title that would fill the list of all', async () => {

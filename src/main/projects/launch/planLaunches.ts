@@ -30,7 +30,7 @@ export interface PlanLaunchNeeds extends Pick<ServiceBase, 'broadcast' | 'dataDi
   service: Pick<ProjectService, 'get' | 'plans' | 'releasePlan' | 'reservePlan' | 'startPlanAttempt' | 'updatePlan'>
   sessions: SessionManager
   copies: Pick<SessionCopies, 'createSessionOnBranch'>
-  folders: Pick<FolderStore, 'add'>
+  folders: Pick<FolderStore, 'show'>
   resolveAccountId(): string | undefined
   plans: Pick<PlanStore, 'getPlan'>
   providers: Pick<ProviderStore, 'connect' | 'getModelMaxSubagents' | 'resolveModelCapabilities'>
@@ -179,7 +179,7 @@ export class PlanLaunches {
       { planId, role: 'plan' },
       remote ?? undefined,
     )
-    await folders.add(projectPath)
+    await folders.show(projectPath)
     broadcast({ kind: 'folders-updated', payload: { folderPath: projectPath } })
     return session
   }
