@@ -27,6 +27,8 @@ const BROWSER_NAVIGATION_RETRY_DELAYS_MS: readonly number[] = [1000, 2000, 3000,
 const FRAMES_MS = 3000
 /** Without an answer for that long, a script of the page may have no end. */
 const BUSY_MS = 5000
+/** So long a page may take until its script has ended. */
+const ENDING_MS = 2000
 const BROWSER_SCREENSHOT_TIMEOUT_MS = 30_000
 const PICK_TIMEOUT_MS = 120_000
 /** Pages can log without end. The newest entries stay. */
@@ -56,6 +58,14 @@ export interface ControllerNeeds {
 interface NavigateOptions {
   retryDelaysMs?: readonly number[]
   signal?: AbortSignal
+}
+
+/**
+ * Nothing reaches the page any more: its script got into a loop without end while the next page was on its way. The tab can only be
+ * closed.
+ */
+export class HungPageError extends Error {
+  override readonly name = 'HungPageError'
 }
 
 /** Drives one page: reads it as an outline, clicks, types, and listens to it. It works whether or not anybody sees the page. */
@@ -507,8 +517,9 @@ export class BrowserController {
     // A page that is still to begin answers nothing either.
     await this.#prepared.catch(() => {})
     if (this.#isWaiting) return
-    const answer = this.view.send('Runtime.evaluate', { expression: '0' })
-    await withTimeout(answer, BUSY_MS, 'The page is busy.').catch(() => this.view.send('Runtime.terminateExecution'))
+    const isAtRest = await answersWithin(BUSY_MS, this.view.send('Runtime.evaluate', { expression: '0' }))
+    if (isAtRest || (await answersWithin(ENDING_MS, this.view.send('Runtime.terminateExecution')))) return
+    throw new HungPageError('The page hangs. Close its tab, and open another one.')
   }
 
   /** Frames, and what scripts build, come after the document. */
@@ -754,6 +765,15 @@ export class BrowserController {
     this.#state = next
     this.#needs.onChange()
   }
+}
+
+/** A page that has closed answers as well. */
+function answersWithin(milliseconds: number, command: Promise<unknown>): Promise<boolean> {
+  const answer = command.then(
+    () => true,
+    () => true,
+  )
+  return withTimeout(answer, milliseconds, 'The page is busy.').catch(() => false)
 }
 
 async function shrink(pngBase64: string, width: number): Promise<string> {

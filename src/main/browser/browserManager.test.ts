@@ -263,18 +263,27 @@ test('an element keeps its reference until the page goes, and no other one ever 
   expect((await manager.readPage('chat')).yaml).toContain('ref_2')
 })
 
-test('a page whose script has no end makes room for the next one', async () => {
+test('a page whose script has no end makes room for the next one, and a tab that answers nothing for another', async () => {
   const { manager, views } = createManager()
   await manager.navigate('chat', url)
   const view = views[0]!
   const send = view.send.bind(view)
-  view.send = (method, ...rest) => (method === 'Runtime.evaluate' ? new Promise(() => {}) : send(method, ...rest))
+  const ignored = ['Runtime.evaluate']
+  view.send = (method, ...rest) => (ignored.includes(method) ? new Promise(() => {}) : send(method, ...rest))
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
-  const opening = manager.navigate('chat', url)
-  await vi.advanceTimersByTimeAsync(60_000)
-  await opening
+  const open = async () => {
+    const opening = manager.navigate('chat', url)
+    await vi.advanceTimersByTimeAsync(60_000)
+    await opening
+  }
+  await open()
   expect(view.list('Runtime.terminateExecution')).toHaveLength(1)
+  expect(views).toHaveLength(1)
+  ignored.push('Runtime.terminateExecution')
+  await open()
+  expect(views[1]!.list('Page.navigate')).toEqual([{ url }])
+  expect(manager.listTabs('chat').tabs).toMatchObject([{ tabId: 'tab_2_1000', isVisible: true }])
 })
 
 test('whoever is asked about a call learns of its page and element', async () => {

@@ -6,7 +6,7 @@ import type { BrowserTabs, PageSize } from '@loomdesk/ipc/areas/browser'
 import type { PreviewBrowserProfile } from '@loomdesk/ipc/areas/preview'
 import { MAIN_AGENT_KEY } from '@loomdesk/ipc/constants/browser'
 import { projectPreviewPartitionName } from '../sessions/index.ts'
-import { type BrowserController, DEFAULT_BROWSER_VIEWPORT, withoutSecrets } from './browserController.ts'
+import { type BrowserController, DEFAULT_BROWSER_VIEWPORT, HungPageError, withoutSecrets } from './browserController.ts'
 import { PageInput } from './pageInput.ts'
 import { PagePictures } from './pagePictures.ts'
 import { createPageStorage, type PageStorage, PreviewStorage } from './pageStorage.ts'
@@ -84,9 +84,14 @@ export class BrowserManager {
   // For agents: each acts on its own tab.
 
   async navigate(callerId: string, url: string, signal?: AbortSignal): Promise<void> {
-    const { controller } = await this.#tabForAgent(callerId)
-    controller.driver = 'agent'
-    await controller.navigate(url, { signal })
+    await this.#lead(
+      await this.#tabForAgent(callerId),
+      resolveBrowserOwner(callerId).rootSessionId,
+      ({ controller }) => {
+        controller.driver = 'agent'
+        return controller.navigate(url, { signal })
+      },
+    )
   }
 
   readPage(callerId: string): Promise<{ yaml: string; refCount: number }> {
@@ -258,7 +263,8 @@ export class BrowserManager {
   }
 
   async browse(sessionId: string, url: string): Promise<void> {
-    await browse(this.findVisibleTab(sessionId) ?? (await this.#tabForAgent(sessionId, false)), url)
+    const tab = this.findVisibleTab(sessionId) ?? (await this.#tabForAgent(sessionId, false))
+    await this.#lead(tab, sessionId, (own) => browse(own, url))
   }
 
   /** It stays when a preview ends. */
@@ -431,6 +437,22 @@ export class BrowserManager {
     return opening
   }
 
+  /** Leads a tab to another page. One whose page hangs makes way for a new tab. */
+  async #lead(tab: TabEntry, sessionId: string, work: (tab: TabEntry) => Promise<void>): Promise<void> {
+    try {
+      await work(tab)
+    } catch (error) {
+      if (!(error instanceof HungPageError)) throw error
+      const browser = this.#getOrCreate(sessionId)
+      const isVisible = browser.getVisibleTab() === tab
+      browser.closeTab(tab.tabId)
+      const storage = tab.isPreview ? this.#previews.get(sessionId)?.storage : undefined
+      const next = await browser.createTab(tab.ownerAgentKey, storage)
+      if (isVisible) browser.setVisibleTab(next.tabId)
+      await work(next)
+    }
+  }
+
   async #clearEphemeral(partition: string): Promise<void> {
     try {
       await this.#needs.views.clear(partition)
@@ -460,5 +482,7 @@ export class BrowserManager {
 /** For the person: the page says itself what has failed, and they try again. */
 async function browse({ controller }: TabEntry, url: string): Promise<void> {
   await controller.takeOver()
-  await controller.navigate(url, { retryDelaysMs: [] }).catch(() => {})
+  await controller.navigate(url, { retryDelaysMs: [] }).catch((error: unknown) => {
+    if (error instanceof HungPageError) throw error
+  })
 }
