@@ -1,6 +1,5 @@
 import type { ExecutionEnvironment } from '@loomdesk/engine-shared/browser'
 import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
-import { ArrowRight } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
@@ -9,7 +8,7 @@ import { FolderBrowser } from '../folders/FolderBrowser.tsx'
 import { samePath } from '../folders/index.ts'
 import { useModelOptions } from '../providers/index.ts'
 import { useAppActions, useSession } from '../sessions/index.ts'
-import { IconButton, useAttempt } from '../ui/index.ts'
+import { useAttempt } from '../ui/index.ts'
 import { NewSessionPlace, planCopy } from '../worktrees/index.ts'
 import { focusComposer } from '../sessions/focusComposer.ts'
 import { LineAboveComposer } from '../../contributions/LineAboveComposer.tsx'
@@ -115,6 +114,7 @@ export function DraftView({ folder: beganIn, project, continues, onCreated, ...w
               folders={folder.folders}
               onChange={(projectPath) => newSessionDraft.set({ projectPath })}
               onBrowse={() => setBrowsing(true)}
+              onStart={() => void attempt(startWithoutMessage)}
             />
           )}
         </div>
@@ -131,28 +131,13 @@ export function DraftView({ folder: beganIn, project, continues, onCreated, ...w
           error={notSent ?? startError ?? models.error}
         />
         {!missingStep && folder.path && (
-          <div className="flex flex-wrap items-start gap-x-2">
-            {/* It goes by its own width, so it has to be given one. */}
-            <div className="min-w-72 flex-1">
-              <NewSessionPlace
-                folder={folder.path}
-                isCopy={worktree}
-                baseBranch={baseBranch}
-                isStarting={leaving !== undefined || isBusy}
-                onChange={(choice) => newSessionDraft.set(choice)}
-              />
-            </div>
-            {!leaving && (
-              <IconButton
-                icon={ArrowRight}
-                size="sm"
-                label={t('continuation.withoutMessage')}
-                className="mt-1 ml-auto text-muted"
-                disabled={isBusy}
-                onClick={() => void attempt(startWithoutMessage)}
-              />
-            )}
-          </div>
+          <NewSessionPlace
+            folder={folder.path}
+            isCopy={worktree}
+            baseBranch={baseBranch}
+            isStarting={leaving !== undefined || isBusy}
+            onChange={(choice) => newSessionDraft.set(choice)}
+          />
         )}
       </div>
       <FolderBrowser

@@ -21,10 +21,12 @@ interface SessionContextBarProps {
   onChange(path: string): void
   /** Lets the person look for a folder that is not in the list. */
   onBrowse(): void
+  /** Begins the session there before anything is said. */
+  onStart(): void
 }
 
 /** Where the new session is to work. */
-export function SessionContextBar({ path, folders, onChange, onBrowse }: SessionContextBarProps) {
+export function SessionContextBar({ path, folders, onChange, onBrowse, onStart }: SessionContextBarProps) {
   const { t } = useTranslation()
   const current = folders.find((folder) => samePath(folder.path, path))
   const name = current?.name ?? folderNameOf(path)
@@ -54,6 +56,8 @@ export function SessionContextBar({ path, folders, onChange, onBrowse }: Session
         <DropdownMenuItem asks onSelect={onBrowse}>
           {t('newSession.otherFolder')}
         </DropdownMenuItem>
+        <DropdownMenuSeparator />
+        <DropdownMenuItem onSelect={onStart}>{t('continuation.withoutMessage')}</DropdownMenuItem>
       </DropdownMenuContent>
     </DropdownMenu>
   )
