@@ -6,7 +6,6 @@ import { i18n, languages, useTranslation } from '../../i18n/index.ts'
 import { useProject } from '../projects/projects.ts'
 import { useCanWrite } from '../projects/useCanWrite.ts'
 import {
-  ConfirmModal,
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
@@ -15,8 +14,8 @@ import {
   IconButton,
   Progress,
 } from '../ui/index.ts'
-import { tellFailure } from '../../store/index.ts'
 import type { Checklist } from './checklist.ts'
+import { DeleteChecklistDialog } from './DeleteChecklistDialog.tsx'
 import { ExportItem } from './ExportItem.tsx'
 import { NameDialog } from './NameDialog.tsx'
 import { countTasks } from './taskOrder.ts'
@@ -37,10 +36,6 @@ export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeader
   const close = () => setDialog(undefined)
   const title = nameChecklist(shown.title) || t('project.untitledChecklist')
   const { done, total } = countTasks(shown.items)
-  const remove = async () => {
-    await checklist.remove()
-    onDeleted()
-  }
   return (
     <header className="pt-2 pr-2 pb-2 pl-3">
       {project && <p className="truncate text-secondary text-muted">{project.title}</p>}
@@ -98,16 +93,7 @@ export function ChecklistHeader({ checklist, shown, onDeleted }: ChecklistHeader
           onClose={close}
         />
       )}
-      <ConfirmModal
-        open={dialog === 'delete'}
-        onOpenChange={close}
-        title={t('checklists.deleteTitle', { checklist: title })}
-        description={t('checklists.deleteText')}
-        confirmLabel={t('checklists.deleteForGood')}
-        cancelLabel={t('common.cancel')}
-        destructive
-        onConfirm={() => void tellFailure(remove(), t('checklists.failed'))}
-      />
+      {dialog === 'delete' && <DeleteChecklistDialog {...{ checklist, title, onDeleted }} onClose={close} />}
     </header>
   )
 }
