@@ -78,8 +78,10 @@ test('Agents end with a stop or with the application, and their tasks go on in t
   const readWork = async () => (await other.invoke('session:planGet', { sessionId })).assignments
   expect(await readWork()).toMatchObject([{ status: 'working' }])
   await other.invoke('session:stop', { sessionId })
-  expect((await invoke('task:list', { sessionId })).map(({ status }) => status)).toEqual(['cancelled', 'cancelled'])
-  expect(await readWork()).toMatchObject([{ status: 'waiting' }])
+  // The process that has run the agents may still be writing down their end.
+  const readTasks = async () => (await invoke('task:list', { sessionId })).map(({ status }) => status)
+  await expect.poll(readTasks).toEqual(['cancelled', 'cancelled'])
+  await expect.poll(readWork).toMatchObject([{ status: 'waiting' }])
   await other.close()
   await invoke('session:planContinueNow', { sessionId })
   await until(3)
