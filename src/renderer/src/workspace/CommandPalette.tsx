@@ -37,6 +37,7 @@ function OpenPalette({ onOpenChange, groups }: Omit<CommandPaletteProps, 'open'>
     <PaletteDialog
       title={t('palette.title')}
       placeholder={t('palette.placeholder')}
+      empty={t('palette.none')}
       search={search}
       onSearch={setSearch}
       groups={found}

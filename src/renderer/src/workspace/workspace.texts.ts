@@ -137,6 +137,7 @@ const en = {
   palette: {
     title: 'Search',
     placeholder: 'Search sessions, projects and commands…',
+    none: 'Nothing has that name. What was said is found in its conversation, with “Search this conversation”.',
     sessions: 'Sessions',
     commands: 'Commands',
     projects: 'Projects',
@@ -304,6 +305,7 @@ const es: typeof en = {
   palette: {
     title: 'Buscar',
     placeholder: 'Buscar sesiones, proyectos y comandos…',
+    none: 'Nada tiene ese nombre. Lo que se dijo se encuentra en su conversación, con «Buscar en esta conversación».',
     sessions: 'Sesiones',
     commands: 'Comandos',
     projects: 'Proyectos',
