@@ -7,6 +7,7 @@ contribute('attachments', {
       names: /^read_attachment$/,
       icon: Paperclip,
       action: 'attachments.actionRead',
+      question: 'attachments.questionRead',
       done: 'attachments.read',
     },
   },

@@ -1,6 +1,7 @@
 const en = {
   attachments: {
     actionRead: 'Reading an attachment',
+    questionRead: 'Read an attachment?',
     read: 'read attachments',
     notForgotten: 'Files for a deleted session are still on this computer',
     uploadMissing: 'The file is no longer on its way. Attach it again.',
@@ -10,6 +11,7 @@ const en = {
 const es: typeof en = {
   attachments: {
     actionRead: 'Leyendo un adjunto',
+    questionRead: '¿Leer un adjunto?',
     read: 'leyó adjuntos',
     notForgotten: 'En este equipo quedan archivos para una sesión borrada',
     uploadMissing: 'El archivo ya no está en camino. Adjúntalo otra vez.',

@@ -20,6 +20,7 @@ contribute('automationTools', {
       names: /^scheduler_(?:list|inspect)$/,
       icon: CalendarClock,
       action: 'automationTools.look',
+      question: 'automationTools.lookQuestion',
       done: 'automationTools.looked',
     },
     automationChange: {

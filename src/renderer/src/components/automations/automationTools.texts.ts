@@ -1,6 +1,7 @@
 const en = {
   automationTools: {
     look: 'Looking at the automations',
+    lookQuestion: 'Look at your automations?',
     looked_one: 'looked at the automations',
     looked_other: 'looked at the automations {{count}} times',
     change: 'Setting up an automation',
@@ -47,6 +48,7 @@ type AutomationToolTexts = typeof en
 const es: AutomationToolTexts = {
   automationTools: {
     look: 'Mirando las automatizaciones',
+    lookQuestion: '¿Mirar tus automatizaciones?',
     looked_one: 'miró las automatizaciones',
     looked_other: 'miró {{count}} veces las automatizaciones',
     change: 'Preparando una automatización',

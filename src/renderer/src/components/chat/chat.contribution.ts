@@ -140,9 +140,10 @@ contribute('chat', {
     tools: { names: /^tool_search$/, icon: ListChecks, action: 'chat.actionFindTools', done: 'work.tools' },
     mcp: { names: /^mcp__/i, icon: Plug, action: 'chat.actionMcp', done: 'work.mcp' },
     subagent: {
-      names: /^(?:spawn_agent|subagent_|task_)/i,
+      names: /^(?:(?:spawn|wait|stop)_agent$|list_agents$|agent_output$|subagent_|task_)/i,
       icon: Bot,
       action: 'chat.actionSubagent',
+      question: 'approval.titles.subagent',
       done: 'work.subagent',
     },
     question: {

@@ -68,6 +68,7 @@ contribute('documents', {
       names: /^documents_/,
       icon: FileText,
       action: 'documents.actionRead',
+      question: 'documents.questionRead',
       target: findPath,
       done: 'documents.read',
     },

@@ -57,6 +57,7 @@ contribute('jobs', {
       names: /^monitor_/,
       icon: Eye,
       action: 'monitors.actionLook',
+      question: 'monitors.questionLook',
       done: 'monitors.looked',
     },
   },

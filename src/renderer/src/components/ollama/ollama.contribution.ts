@@ -63,7 +63,10 @@ contribute('ollama', {
       names: /^ollama_/,
       icon: Boxes,
       action: 'ollama.tool.looking',
-      question: (tool) => (tool === 'ollama_search' ? 'ollama.tool.search' : undefined),
+      question(tool) {
+        if (tool === 'ollama_cancel_pull') return 'ollama.tool.cancel'
+        return tool === 'ollama_search' ? 'ollama.tool.search' : 'ollama.tool.look'
+      },
       done: 'ollama.tool.looked',
     },
   },

@@ -1,6 +1,12 @@
 const en = {
   project: {
     archived: 'Archived projects',
+    actionRead: 'Looking at projects',
+    questionRead: 'Look at your projects?',
+    read: 'looked at projects',
+    actionChange: 'Writing in a project',
+    questionChange: 'Write in a project?',
+    changed: 'wrote in a project',
     goWithFolder_one: 'Its project is deleted as well, with its plans, checklists and flowboards: {{titles}}.',
     goWithFolder_other: 'Its projects are deleted as well, with their plans, checklists and flowboards: {{titles}}.',
     removeFolderConfirm: 'Delete all of it',
@@ -90,6 +96,12 @@ const en = {
 const es: typeof en = {
   project: {
     archived: 'Proyectos archivados',
+    actionRead: 'Mirando proyectos',
+    questionRead: '¿Mirar tus proyectos?',
+    read: 'ha mirado proyectos',
+    actionChange: 'Escribiendo en un proyecto',
+    questionChange: '¿Escribir en un proyecto?',
+    changed: 'ha escrito en un proyecto',
     goWithFolder_one: 'También se elimina su proyecto, con sus planes, listas de tareas y tableros: {{titles}}.',
     goWithFolder_other: 'También se eliminan sus proyectos, con sus planes, listas de tareas y tableros: {{titles}}.',
     removeFolderConfirm: 'Eliminarlo todo',

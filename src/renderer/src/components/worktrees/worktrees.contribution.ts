@@ -34,6 +34,7 @@ contribute('worktrees', {
       names: /^(?:list_worktrees|review_worktree)$/,
       icon: FolderGit2,
       action: 'copy.actionLook',
+      question: 'copy.questionLook',
       done: 'copy.looked',
     },
     sessionFolder: {
