@@ -102,7 +102,7 @@ export async function runApplication(launch: Launch): Promise<void> {
         const { dispatch } = await openedServices.catch(() => new Promise<never>(() => {}))
         return dispatch(channel, input, { deviceId: LOCAL_DEVICE_ID })
       }),
-    ...(!headless && { countWorkingAgents: () => services?.countWorkingAgents() ?? 0 }),
+    ...(!headless && { countBusySessions: () => services?.countBusySessions() ?? 0 }),
     mayStay: async () => presence?.mayStay() ?? false,
     isQuitting: () => isQuitting,
     onClosed: loseWindow,

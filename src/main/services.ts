@@ -94,8 +94,8 @@ export interface Services {
   dispatch: Dispatch
   /** Begins what the window does not wait for. */
   start(): void
-  /** How many agents would stop if the application ended now. */
-  countWorkingAgents(): number
+  /** How many sessions have agents that would stop if the application ended now. */
+  countBusySessions(): number
   sessionExists(sessionId: string): boolean
   /** Whether an automation works there, and no person. */
   isUnattended(sessionId: string): boolean
@@ -347,7 +347,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   sessions.startEngine(listServices().flatMap(({ sessionModule }) => sessionModule ?? []))
   return {
     ...composeServices(services, permissions, log),
-    countWorkingAgents: () => sessions.manager.activity.countBusy(),
+    countBusySessions: () => sessions.manager.activity.countBusy(),
     sessionExists: (sessionId) => sessions.manager.store.get(sessionId) !== null,
     isUnattended: (sessionId) => sessions.manager.store.rawRecord(sessionId)?.marks?.automationRun !== undefined,
     findAutomationName: (scheduleId) => scheduler.control.findName(scheduleId),

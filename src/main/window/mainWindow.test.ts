@@ -28,7 +28,7 @@ async function open(chosen: { language?: 'en' | 'es'; workingAgents?: number; ma
     page: { folder: 'dist/page' },
     bridgeScript: '',
     onRequest: async () => undefined,
-    countWorkingAgents: () => chosen.workingAgents ?? 0,
+    countBusySessions: () => chosen.workingAgents ?? 0,
     mayStay: async () => chosen.mayStay ?? false,
     isQuitting: () => false,
     onClosed,

@@ -13,8 +13,8 @@ export interface MainWindowNeeds extends Pick<WindowOptions, 'page' | 'bridgeScr
   log: Pick<Logger, 'warn' | 'error'>
   /** The folder of the project's sources. */
   projectRoot: string
-  /** How many agents would stop with the application. Absent when nobody is there to be asked about them. */
-  countWorkingAgents?(): number
+  /** How many sessions have agents that would stop with the application. Absent when nobody is there to be asked about them. */
+  countBusySessions?(): number
   /** Whether the agents go on when the person closes the window. */
   mayStay(): Promise<boolean>
   isQuitting(): boolean
@@ -49,7 +49,7 @@ const reopeningIntervalMs = 60_000
  * when its page crashes or the program that shows it dies. A program that dies again within a minute is left alone.
  */
 export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow> {
-  const { shell, config, log, countWorkingAgents, mayStay, isQuitting, onClosed, now = Date.now } = needs
+  const { shell, config, log, countBusySessions, mayStay, isQuitting, onClosed, now = Date.now } = needs
   let reopenedAt = -Infinity
   let window: ShellWindow | undefined
   let opening: Promise<void> | undefined
@@ -115,17 +115,17 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow
 
   /** Several ways lead here at once, such as the icon's menu and the window. One question is enough. */
   async function confirmQuit(ending: Ending = 'quit'): Promise<boolean> {
-    const workingAgents = countWorkingAgents?.() ?? 0
-    if (workingAgents === 0) return true
+    const busySessions = countBusySessions?.() ?? 0
+    if (busySessions === 0) return true
     asking ??= (window ?? shell)
-      .ask(buildQuitQuestion(workingAgents, config.get(language), ending))
+      .ask(buildQuitQuestion(busySessions, config.get(language), ending))
       .finally(() => (asking = undefined))
     return asking
   }
 }
 
 async function openWindow(needs: MainWindowNeeds, confirmClose: () => Promise<boolean>): Promise<ShellWindow> {
-  const { shell, config, log, page, bridgeScript, onRequest, countWorkingAgents, isQuitting } = needs
+  const { shell, config, log, page, bridgeScript, onRequest, countBusySessions, isQuitting } = needs
   const { isMaximized = false, ...bounds } = await loadWindowState(needs)
   const window = await shell.openWindow({
     title: 'LoomDesk',
@@ -137,7 +137,7 @@ async function openWindow(needs: MainWindowNeeds, confirmClose: () => Promise<bo
     bridgeScript,
     onRequest,
     decideNavigation,
-    ...(countWorkingAgents && { confirmClose }),
+    ...(countBusySessions && { confirmClose }),
   })
   keepWindowState(window, needs)
 
