@@ -64,8 +64,8 @@ test('the agent’s progress is announced, and the conversation is not', async (
   expect(status()).toBe('Agent progress: Waiting for you')
   await act(async () => bridge.play({ kind: 'question-resolved', sessionId, payload: question }))
   const call = { contentType: 'tool', toolName: 'run_commands', toolCallId: 'x' }
-  await agent({ type: 'content_start', ...call, input: {} })
-  expect(status()).toBe('Agent progress: Running a command')
+  await agent({ type: 'content_start', ...call, input: { commands: ['npm test\nexit'] } })
+  expect(status()).toBe('Agent progress: Running npm test')
   const { active, ...rest } = chatSamples[sessionId]!
   bridge.answer({ 'session:snapshot': { ...rest, active: { ...active, state: 'error' } } })
   await agent({ type: 'error', recoverable: false, iteration: 1, error: { name: 'Error', message: 'No credit left' } })

@@ -104,7 +104,8 @@ contribute('chat', {
     command: {
       names: /^(?:run_commands|bash|execute_command)$/i,
       icon: Terminal,
-      action: 'chat.actionRunCommand',
+      action: (_, target) =>
+        target ? { key: 'chat.actionRunning', values: { target } } : { key: 'chat.actionRunCommand' },
       done: 'work.command',
     },
     edit: {

@@ -82,8 +82,9 @@ export function findActivity(turn: LiveTurn | null | undefined): RunRecord['acti
 }
 
 function describeActivity({ toolName, input }: { toolName: string; input: unknown }): RunRecord['activity'] {
-  const path = isRecord(input) ? input.path : undefined
-  return { toolName, detail: typeof path === 'string' ? path : undefined }
+  const { path, commands } = isRecord(input) ? input : {}
+  const detail = path ?? (Array.isArray(commands) ? commands[0] : undefined)
+  return { toolName, detail: typeof detail === 'string' ? detail.trim().split('\n', 1)[0]?.slice(0, 120) : undefined }
 }
 
 function followState(
