@@ -16,6 +16,8 @@ export class AutomationRuns implements Undertaking {
   readonly #words = new Map<string, string>()
   /** Those that a person has wanted, and that were promised. */
   readonly #promised: string[] = []
+  /** How often a person has wanted one, also where nobody has heard what became of it. */
+  #wishes = 0
   #model: { providerId: string; modelId: string } | undefined
   #folder = ''
   #dataDir = ''
@@ -31,6 +33,7 @@ export class AutomationRuns implements Undertaking {
   async disturb({ ask, toolUserId }: Place): Promise<void> {
     const [scheduleId] = this.#words.keys()
     if (!scheduleId) return
+    this.#wishes += 1
     const { executionId } = await ask('scheduler:run', { scheduleId, approvalSessionId: toolUserId })
     this.#promised.push(executionId)
   }
@@ -48,7 +51,7 @@ export class AutomationRuns implements Undertaking {
         return runs.length > 0 && runs.every(({ status }) => status !== 'running' && status !== 'pending')
       }
       await vi.waitUntil(areOver, { timeout: 90_000, interval: 200 }).catch(() => {})
-      faults.push(...this.#check(await readRuns(), word))
+      faults.push(...this.#check(await readRuns(), scheduleId, word))
     }
     const known = await Promise.all(
       [...this.#words.keys()].map((scheduleId) => ask('scheduler:executions', { scheduleId })),
@@ -57,15 +60,13 @@ export class AutomationRuns implements Undertaking {
     return [...faults, ...lost.map((id) => `The run ${id} of an automation is lost.`)]
   }
 
-  #check(runs: readonly AutomationRun[], word: string): string[] {
-    const [successes, begun] = [
-      runs.filter(({ status }) => status === 'success').length,
-      countInDiary(this.#folder, word),
-    ]
-    const byClock = runs.length - this.#promised.filter((id) => runs.some(({ runId }) => runId === id)).length
+  #check(runs: readonly AutomationRun[], scheduleId: string, word: string): string[] {
+    const wishes = scheduleId === this.#words.keys().next().value ? this.#wishes : 0
     const areOver = runs.every(({ status }) => status === 'success' || status === 'failed')
-    if (areOver && byClock === 1 && begun >= successes && begun <= runs.length) return []
-    return [`An automation was done ${begun} times, and its runs are ${JSON.stringify(runs)}`]
+    const successes = runs.filter(({ status }) => status === 'success').length
+    const begun = countInDiary(this.#folder, word)
+    const isSound = runs.length >= 1 && runs.length <= 1 + wishes && begun >= successes && begun <= runs.length
+    return areOver && isSound ? [] : [`An automation was done ${begun} times, and its runs are ${JSON.stringify(runs)}`]
   }
 
   /** As another process would, and a minute ago. */

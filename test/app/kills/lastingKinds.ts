@@ -199,6 +199,14 @@ const ofProject = {
     list: async ({ ask, toolUserId: sessionId }) =>
       (await ask('session:artifactList', { sessionId })).map(({ name }) => basename(name, '.json')),
   },
+  monitor: {
+    make: (place, pattern) =>
+      callTool(place, 'monitor_start', { source: { kind: 'file', path: 'watched.txt' }, pattern }),
+    async list({ ask, toolUserId: sessionId }) {
+      const monitors = await ask('monitor:list', { sessionId })
+      return monitors.map(({ pattern, status }) => (status === 'active' ? pattern : `${pattern} (${status})`))
+    },
+  },
   'cell of a notebook': {
     make: (place, source) =>
       callTool(place, 'workspace_notebook', { operation: 'append_cell', path: NOTEBOOK, source }),
