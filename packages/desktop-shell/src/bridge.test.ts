@@ -1,3 +1,4 @@
+import { writeFileSync } from 'node:fs'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
@@ -75,3 +76,12 @@ test('a page that stays silent hangs, one that answers does not', async () => {
   vi.advanceTimersByTime(60_000)
   expect(onHang).toHaveBeenCalledOnce()
 })
+
+test.each(['', 'null', '{"a":null,"b":1}'])(
+  'a damaged file of what the page has stored (%s) keeps nobody out',
+  (text) => {
+    const file = join(folder, 'damaged.json')
+    writeFileSync(file, text)
+    expect(new PageStorage(file).changes).toEqual({})
+  },
+)

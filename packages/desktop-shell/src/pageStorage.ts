@@ -46,7 +46,10 @@ export class PageStorage {
 
 function readChanges(file: string): Record<string, StoredChange> {
   try {
-    return JSON.parse(readFileSync(file, 'utf8')) as Record<string, StoredChange>
+    const changes = JSON.parse(readFileSync(file, 'utf8')) as Record<string, StoredChange | null> | null
+    const isWhole = (entry: [string, StoredChange | null]): entry is [string, StoredChange] =>
+      typeof entry[1]?.at === 'number'
+    return Object.fromEntries(Object.entries(changes ?? {}).filter(isWhole))
   } catch {
     return {}
   }
