@@ -65,10 +65,12 @@ test.skipIf(process.platform === 'win32')(
       'config.json': whole,
       'config.json.last-good': 'in place',
       'folders.json': whole,
+      'ollama-catalog.json': `${whole}, without the local model`,
       // Each line stands for itself.
       'permission-audit.jsonl': 'in place',
       'plans/first.json': `${whole}, without the plan of the first`,
-      'secrets.json': whole,
+      // It asks for its password again.
+      'secrets.json': `${whole}, without the vault`,
       'session-surfaces/contract.json': whole,
       'session-surfaces/session-first.json': whole,
       'sessions.db': whole,
@@ -77,6 +79,8 @@ test.skipIf(process.platform === 'win32')(
       'sessions/first/first.json': 'in place',
       'sessions/first/first.messages.json': `${whole}, without the first conversation`,
       'turns/first.json': `${whole}, without the turns of the first`,
+      [findVault(computer)]: 'in place, without the vault',
+      'workflows.json': `${whole}, without the workflow`,
     })
   },
 )
@@ -95,6 +99,11 @@ async function workInTwoSessions(computer: Computer, baseUrl: string): Promise<[
     return sessionId
   }
   const sessions = [await work(), await work()] as [string, string]
+  const steps = [{ id: 'a', kind: 'inspect', objective: 'Look', maxIterations: 1 } as const]
+  const workflow = { id: 'ship', version: 1, name: 'Ship', profileId: 'session', modelId: 'session', steps }
+  await ask(application, 'workflow:save', workflow)
+  await ask(application, 'vault:create', { password: 'a long password' })
+  await ask(application, 'ollama:catalogAdd', { name: 'mine' })
   // As every page does, and the answer is kept.
   await ask(application, 'project:list', { organizationId: 'local' })
   application.process.kill('SIGTERM')
@@ -108,6 +117,11 @@ async function findLosses(application: Application, sessions: readonly string[])
     if (!(await isThere().catch(() => false))) lost.push(name)
   }
   await check('settings', async () => (await ask(application, 'config:get', { key: 'language' })) === 'es')
+  await check('the workflow', async () => (await ask(application, 'workflow:list')).length === 1)
+  await check('the local model', async () =>
+    (await ask(application, 'ollama:catalog')).some(({ name }) => name === 'mine'),
+  )
+  await check('the vault', () => ask(application, 'vault:list', {}).then(() => true))
   await check('new sessions', async () => {
     const { id } = await ask(application, 'session:create', { projectPath: tmpdir(), environmentId: 'local' })
     return (await ask(application, 'session:list')).some((session) => session.id === id)
@@ -130,6 +144,11 @@ async function findLosses(application: Application, sessions: readonly string[])
     })
   }
   return lost
+}
+
+/** Its name comes from the account. */
+function findVault({ dataDir }: Computer): string {
+  return readdirSync(dataDir).find((name) => name.startsWith('vault-')) ?? ''
 }
 
 function listFiles(folder: string): string[] {
