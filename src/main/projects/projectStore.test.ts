@@ -64,3 +64,10 @@ test.each(['', '.', '..', 'a/b', String.raw`a\b`, 'a..b'])('"%s" names no folder
   expect(() => store.removeProject(id)).toThrow('Invalid project id')
   expect(existsSync(folder)).toBe(true)
 })
+
+test('What the service says counts also where no copy can be kept', () => {
+  const { store, folder } = openStore()
+  writeFileSync(folder, 'no folder')
+  expect(store.writeProject(newProject('a'), 'ana')).toMatchObject({ project: { id: 'a' } })
+  expect(store.writeSessionSnapshots('a', [newPlan('p')], 'ana')).toMatchObject({ plans: [{ id: 'p' }] })
+})

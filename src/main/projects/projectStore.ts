@@ -157,10 +157,15 @@ function requireProjectId(id: string): string {
   return id
 }
 
+/** None of a copy that cannot be read: what the service says counts all the same. */
 function readReaders(path: string): CopyReaders {
-  const reading = readJsonPreservingCorrupt(path)
-  const { data } = SyncedSchema.safeParse(reading.state === 'read' ? reading.value : undefined)
-  return data?.readers ?? []
+  try {
+    const reading = readJsonPreservingCorrupt(path)
+    const { data } = SyncedSchema.safeParse(reading.state === 'read' ? reading.value : undefined)
+    return data?.readers ?? []
+  } catch {
+    return []
+  }
 }
 
 function readJson(path: string, name: string): unknown {

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
@@ -35,7 +35,9 @@ test('a rule about a folder that has become a link holds where the link leads', 
 test('rules and folders that nobody can reach refuse nothing else', () => {
   symlinkSync('loop', join(root, 'loop'))
   symlinkSync('gone/../indirect', join(root, 'indirect'))
+  writeFileSync(join(root, 'file'), '')
   const places = [
+    `${root}/file/x/**`,
     `${root}/loop/**`,
     `${root}/indirect/**`,
     `${root}/\0/**`,

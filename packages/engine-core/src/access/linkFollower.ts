@@ -114,5 +114,5 @@ export function resolveReachable(path: string): string {
 
 /** The last code is Node's, for a path that holds a zero. */
 function isUnreachable(error: unknown): boolean {
-  return hasErrorCode(error, 'EACCES', 'EPERM', 'ELOOP', 'ENAMETOOLONG', 'ERR_INVALID_ARG_VALUE')
+  return hasErrorCode(error, 'EACCES', 'ENOTDIR', 'EPERM', 'ELOOP', 'ENAMETOOLONG', 'ERR_INVALID_ARG_VALUE')
 }
