@@ -95,6 +95,8 @@ export class BrowserController {
   /** Those that are not ready yet. A page that at once leads elsewhere never is: it counts as ready with the one after it. */
   #openDocuments: string[] = []
   #refusal: string | undefined
+  /** How often somebody has led the page elsewhere. */
+  #leads = 0
   /** The field for which the person chooses files, with its session. */
   #fileField: { backendNodeId: number; sessionId: string } | undefined
   #pick: ((node: PageNode | undefined) => void) | undefined
@@ -161,9 +163,11 @@ export class BrowserController {
     url: string,
     { retryDelaysMs = BROWSER_NAVIGATION_RETRY_DELAYS_MS, signal }: NavigateOptions = {},
   ): Promise<void> {
-    await this.#endBusyScript()
+    const requireLast = this.#beginLeading()
+    const hasWaited = await this.#endBusyScript()
     for (let retries = 0; ; retries++) {
       try {
+        if (hasWaited || retries > 0) requireLast()
         await this.#whileAwake(() => this.#load(url, signal))
         return
       } catch (error) {
@@ -321,6 +325,7 @@ export class BrowserController {
   }
 
   async reload(): Promise<void> {
+    this.#beginLeading()
     await this.#endBusyScript()
     await this.#whileAwake(() => this.view.send('Page.reload'))
   }
@@ -512,13 +517,21 @@ export class BrowserController {
     })
   }
 
-  /** One without end would hold up the next page of its site, too. */
-  async #endBusyScript(): Promise<void> {
+  /** Answers a check that fails once somebody leads the page elsewhere: a load that had to wait must not replace theirs. */
+  #beginLeading(): () => void {
+    const lead = ++this.#leads
+    return () => {
+      if (lead !== this.#leads) throw new Error('Somebody has led the page elsewhere meanwhile.')
+    }
+  }
+
+  /** One without end would hold up the next page of its site, too. Answers whether it did. */
+  async #endBusyScript(): Promise<boolean> {
     // A page that is still to begin answers nothing either.
     await this.#prepared.catch(() => {})
-    if (this.#isWaiting) return
-    const isAtRest = await answersWithin(BUSY_MS, this.view.send('Runtime.evaluate', { expression: '0' }))
-    if (isAtRest || (await answersWithin(ENDING_MS, this.view.send('Runtime.terminateExecution')))) return
+    if (this.#isWaiting) return false
+    if (await answersWithin(BUSY_MS, this.view.send('Runtime.evaluate', { expression: '0' }))) return false
+    if (await answersWithin(ENDING_MS, this.view.send('Runtime.terminateExecution'))) return true
     throw new HungPageError('The page hangs. Close its tab, and open another one.')
   }
 
@@ -535,6 +548,7 @@ export class BrowserController {
   }
 
   async #step(distance: 1 | -1): Promise<void> {
+    this.#beginLeading()
     await this.#endBusyScript()
     await this.#whileAwake(async () => {
       const { currentIndex, entries } = await this.#readHistory()

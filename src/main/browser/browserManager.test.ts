@@ -327,6 +327,18 @@ test.each([
   expect(view.list('Page.navigate')).toHaveLength(loads)
 })
 
+test('a load that is tried again does not replace what somebody has opened meanwhile', async () => {
+  const view = new StandInView()
+  const controller = createController(view)
+  view.failures = ['net::ERR_CONNECTION_REFUSED']
+  const first = controller.navigate(`${url}first`, { retryDelaysMs: [200] })
+  await vi.waitUntil(() => view.list('Page.navigate').length === 1, { interval: 5 })
+  const second = controller.navigate(`${url}second`)
+  await expect(first).rejects.toThrow('led the page elsewhere')
+  await second
+  expect(view.list('Page.navigate')).toEqual([{ url: `${url}first` }, { url: `${url}second` }])
+})
+
 test('a page whose script at once leads elsewhere is ready with the one after it', async () => {
   const view = new StandInView()
   const controller = createController(view)
