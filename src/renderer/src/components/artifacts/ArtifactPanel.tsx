@@ -66,8 +66,10 @@ export function ArtifactPanel({ view, artifactId, name, onOpen, onBack }: Artifa
   const canEdit = shown?.artifact.actions.edit ?? false
   const title = shown?.artifact.title ?? name
 
-  const exportPdf = async ({ artifact }: ShownArtifact) => {
-    const { fileName } = await invoke(viewerMenu.exportPdf.channel, { ...open.place, expectedDigest: artifact.digest })
+  const exportPdf = async (what: ShownArtifact) => {
+    // What leaves is what the person sees.
+    const { digest: expectedDigest } = what.tried ? await open.apply(what) : what.artifact
+    const { fileName } = await invoke(viewerMenu.exportPdf.channel, { ...open.place, expectedDigest })
     onOpen({ kind: 'artifactExport', scope: view, artifactId, fileName, name: fileName })
   }
   const tools = shown && (

@@ -177,6 +177,10 @@ test('a look is tried without changing anything, follows the agent meanwhile, an
       calls.push(request)
       return itemOf(request.artifactId)
     },
+    'artifacts:exportPdf': ({ artifactId }) => {
+      calls.push('exported')
+      return { artifact: itemOf(artifactId), fileName: 'menu.pdf' }
+    },
   })
   const user = show()
   await user.click(await screen.findByText('Menu'))
@@ -190,6 +194,12 @@ test('a look is tried without changing anything, follows the agent meanwhile, an
   await user.click(screen.getByRole('button', { name: 'Apply' }))
   await waitFor(() => expect(screen.queryByRole('button', { name: 'Apply' })).toBeNull())
   expect(calls).toEqual([{ sessionId: 'chat', artifactId: 'Menu', expectedDigest: current, color: '#ab493f' }])
+
+  // A PDF looks as the person sees it.
+  await user.click(await screen.findByRole('button', { name: 'Green' }))
+  await waitFor(() => expect(shown()).toContain('b in #306450'))
+  await user.click(screen.getByRole('button', { name: 'Make a PDF' }))
+  await waitFor(() => expect(calls.slice(1)).toMatchObject([{ color: '#306450' }, 'exported']))
 })
 
 test('what tools have kept for a session stands below all else, and is opened as what it is', async () => {

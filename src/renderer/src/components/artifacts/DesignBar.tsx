@@ -49,8 +49,7 @@ export function DesignBar({ view, artifact }: DesignBarProps) {
   // Whoever looks through colours is faster than the answers. The last one counts.
   const pick = (look: Parameters<typeof choose>[0]) => void tellFailure(choose(look), t('artifacts.actionFailed'))
   const apply = async ({ open, shown }: NonNullable<DesignBarProps['artifact']>) => {
-    await invoke('artifacts:applyDesign', { ...open.place, expectedDigest: shown.artifact.digest, ...shown.tried })
-    await open.try(undefined)
+    await open.apply(shown)
     const design = listing?.designs.find(({ id }) => id === shown.tried?.designId)
     if (design) pushToast({ title: t('artifacts.applyDesignDone', { name: design.name }) })
   }

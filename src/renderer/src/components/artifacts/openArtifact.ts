@@ -1,4 +1,4 @@
-import type { ArtifactAppearance, ArtifactScope, ComposedArtifact } from '@loomdesk/ipc/areas/artifacts'
+import type { ArtifactAppearance, ArtifactItem, ArtifactScope, ComposedArtifact } from '@loomdesk/ipc/areas/artifacts'
 import { invoke, Refusal } from '../../ipc/index.ts'
 import { SharedReading } from '../../store/index.ts'
 import { followArtifacts } from './artifactFolder.ts'
@@ -32,6 +32,14 @@ export class OpenArtifact {
     this.#tried = before
     void this.reload()
     throw new Error(error)
+  }
+
+  /** Gives it the look that is tried. */
+  async apply({ artifact, tried }: ShownArtifact): Promise<ArtifactItem> {
+    const request = { ...this.place, expectedDigest: artifact.digest, ...tried }
+    const changed = await invoke('artifacts:applyDesign', request)
+    await this.try(undefined)
+    return changed
   }
 
   async #read(): Promise<ShownArtifact | null> {
