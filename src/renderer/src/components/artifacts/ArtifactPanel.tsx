@@ -188,6 +188,8 @@ function ArtifactMenuItems({ open, shown, view, onOpen, onBack }: ArtifactMenuIt
       confirmLabel: t('artifacts.saveFormat'),
     })
     if (!name?.trim()) return
+    // It is made of the look that the artifact has.
+    if (shown.tried) await open.apply(shown)
     const design = await invoke(viewerMenu.saveFormat.channel, { ...open.place, name: name.trim(), scope })
     pushToast({ title: t('artifacts.saveFormatDone', { name: design.name }) })
   }
