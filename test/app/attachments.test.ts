@@ -81,4 +81,18 @@ test('a message and its upload go on after the application was killed, and one t
   await expect.poll(() => files.count()).toBe(0)
   await expect.poll(() => listFiles('.part')).toEqual([])
   await expect.poll(() => listFiles('.txt')).toEqual([content])
+
+  // Somebody saves a file once more that they have chosen for a new conversation.
+  const notes = join(projectPath, 'notes.txt')
+  writeFileSync(notes, 'Draft')
+  await next.getByRole('button', { name: 'New session', exact: true }).click()
+  await choose(next, notes)
+  await files.getByText('notes.txt').waitFor()
+  writeFileSync(notes, 'Final text')
+  await next.getByRole('textbox', { name: 'Message' }).fill('Read them')
+  await next.keyboard.press('Enter')
+  await next.getByRole('article').getByText('notes.txt').waitFor()
+  const hasFinalText = () =>
+    server.requests.some(({ body }) => JSON.stringify(body).includes(String.raw`\"sizeBytes\":10`))
+  await expect.poll(hasFinalText).toBe(true)
 })

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AttachmentStore, AttachmentUploads, SessionFiles, ToolArtifactStore } from '@loomdesk/engine-core/artifacts'
 import type { SessionConfig } from '@loomdesk/engine-core/host'
@@ -60,6 +61,11 @@ export function openAttachments({ getSessions, ...needs }: Needs) {
       write(attachment, () => {
         const deviceId = resolveOwner(attachment, context)
         return store.stage({ ...attachment, deviceId, content: decode(contentBase64) })
+      }),
+    'attachment:stageFile': ({ path, ...attachment }, context) =>
+      write(attachment, async () => {
+        const deviceId = resolveOwner(attachment, context)
+        return store.stage({ ...attachment, deviceId, content: await readAsItIs(path) })
       }),
     'attachment:uploadStart': (upload, { deviceId }) => write(upload, () => uploads.start({ ...upload, deviceId })),
     'attachment:uploadChunk': ({ contentBase64, ...chunk }, { deviceId }) =>
@@ -133,4 +139,16 @@ function decode(base64: string): Buffer {
   const bytes = Buffer.from(base64, 'base64')
   if (Math.ceil(bytes.length / 3) * 4 !== base64.length) throw new Error('The content is not valid base64.')
   return bytes
+}
+
+/** Another program may go on writing it. */
+async function readAsItIs(path: string): Promise<Buffer> {
+  await using file = await open(path)
+  const stats = await file.stat()
+  if (!stats.isFile()) throw localizedError(`"${path}" is not a file.`, 'files.notFile', { path })
+  if (stats.size > MAX_ATTACHMENT_BYTES) {
+    throw new Error(`Attachment exceeds the limit of ${MAX_ATTACHMENT_BYTES} bytes`)
+  }
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(stats.size), 0, stats.size, 0)
+  return buffer.subarray(0, bytesRead)
 }

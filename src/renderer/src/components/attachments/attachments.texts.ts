@@ -4,6 +4,7 @@ const en = {
     questionRead: 'Read an attachment?',
     read: 'read attachments',
     notForgotten: 'Files for a deleted session are still on this computer',
+    changed: 'The file has changed since you chose it. Attach it again.',
     uploadMissing: 'The file is no longer on its way. Attach it again.',
   },
 }
@@ -14,6 +15,7 @@ const es: typeof en = {
     questionRead: '¿Leer un adjunto?',
     read: 'leyó adjuntos',
     notForgotten: 'En este equipo quedan archivos para una sesión borrada',
+    changed: 'El archivo ha cambiado desde que lo elegiste. Adjúntalo otra vez.',
     uploadMissing: 'El archivo ya no está en camino. Adjúntalo otra vez.',
   },
 }

@@ -1,7 +1,8 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { digest } from './digest.ts'
 
-export type ChecksumAnswer = { checksum: string } | { error: string }
+/** Of a failure the name as well, by which others know it. */
+export type ChecksumAnswer = { checksum: string } | { error: string; name: string }
 
 addEventListener('message', async ({ data: file }: MessageEvent<File>) => {
   const answer: ChecksumAnswer = await file
@@ -9,7 +10,7 @@ addEventListener('message', async ({ data: file }: MessageEvent<File>) => {
     .then(digest)
     .then(
       (checksum) => ({ checksum }),
-      (error: unknown) => ({ error: formatError(error) }),
+      (error: unknown) => ({ error: formatError(error), name: error instanceof Error ? error.name : '' }),
     )
   postMessage(answer)
 })

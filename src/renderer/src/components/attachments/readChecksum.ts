@@ -8,6 +8,6 @@ export async function readChecksum(file: File): Promise<string> {
   worker.addEventListener('error', ({ message }) => reject(new Error(message || 'The file could not be read.')))
   worker.postMessage(file, [])
   const answer = await promise.finally(() => worker.terminate())
-  if ('error' in answer) throw new Error(answer.error)
+  if ('error' in answer) throw new DOMException(answer.error, answer.name)
   return answer.checksum
 }

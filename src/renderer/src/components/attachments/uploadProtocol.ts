@@ -1,6 +1,7 @@
 import { type AttachmentRef, type AttachmentUpload, raceWithAbort } from '@loomdesk/engine-shared/browser'
 import { ATTACHMENT_CHUNK_BYTES } from '@loomdesk/ipc/constants/attachment'
-import { invoke, Refusal } from '../../ipc/index.ts'
+import { i18n } from '../../i18n/index.ts'
+import { getDroppedFilePath, invoke, Refusal } from '../../ipc/index.ts'
 import { newId } from '../../store/index.ts'
 import { encodeBase64 } from '../ui/base64.ts'
 import { digest } from './digest.ts'
@@ -36,7 +37,7 @@ function stageAttachment(
   context: UploadContext,
   { signal, onAcknowledged }: UploadOptions,
 ): Promise<AttachmentRef> {
-  return withCancellation(signal, async () => {
+  return withCancellation({ file, context, signal }, async () => {
     const contentBase64 = await encodeBase64(new Uint8Array(await file.arrayBuffer()))
     checkSignal(signal)
     const attachment = await invoke('attachment:stage', { ...context, ...describe(file), contentBase64 })
@@ -59,7 +60,7 @@ function uploadAttachmentChunked(
     onHeld(() => cancelAttachmentUpload(uploadId, context.sessionId))
     return finish(file, await open(file, checksum, uploadId, context), signal, onProgress)
   }
-  return withCancellation(signal, (onHeld) => inTurn(() => upload(onHeld), signal))
+  return withCancellation({ file, context, signal }, (onHeld) => inTurn(() => upload(onHeld), signal))
 }
 
 /** Goes on with an upload that has begun before, also in another page, from where the main process has it. */
@@ -78,7 +79,7 @@ export function resumeUpload(
     onProgress?.(upload.receivedBytes)
     return finish(file, upload, signal, onProgress)
   }
-  return withCancellation(signal, (onHeld) => {
+  return withCancellation({ file, context, signal }, (onHeld) => {
     onHeld(() => cancelAttachmentUpload(uploadId, context.sessionId))
     return inTurn(resume, signal)
   })
@@ -175,18 +176,28 @@ async function cutChunk(file: File, offset: number) {
 /** Gets what removes the upload, as soon as the main process may hold some of it. */
 type OnHeld = (release: () => Promise<void>) => void
 
+interface Sending {
+  file: File
+  context: UploadContext
+  signal: AbortSignal | undefined
+}
+
 /**
  * Once the signal is aborted, whatever the main process holds is removed, and the work fails as cancelled. It fails with the
  * reason when that does not work.
  */
 async function withCancellation(
-  signal: AbortSignal | undefined,
+  { file, context, signal }: Sending,
   work: (onHeld: OnHeld) => Promise<AttachmentRef>,
 ): Promise<AttachmentRef> {
   checkSignal(signal)
   let release: (() => Promise<void>) | undefined
   try {
-    const attachment = await work((held) => void (release = held))
+    const attachment = await work((held) => void (release = held)).catch(async (error: unknown) => {
+      if (signal?.aborted || !isChangedFile(error)) throw error
+      await release?.()
+      return attachAsItIs(file, context)
+    })
     release = () => deleteAttachment(attachment)
     checkSignal(signal)
     return attachment
@@ -195,6 +206,18 @@ async function withCancellation(
     await release?.()
     throw cancelled()
   }
+}
+
+/** The browser reads a file only as it was when the person chose it. */
+function isChangedFile(error: unknown): boolean {
+  return error instanceof DOMException && error.name === 'NotReadableError'
+}
+
+/** For a log that grows, or a text that was saved once more. */
+async function attachAsItIs(file: File, context: UploadContext): Promise<AttachmentRef> {
+  const path = await getDroppedFilePath(file)
+  if (!path) throw new Error(i18n.t('attachments.changed'))
+  return invoke('attachment:stageFile', { ...context, ...describe(file), path })
 }
 
 function checkSignal(signal: AbortSignal | undefined): void {
