@@ -21,8 +21,12 @@ const keptDraftOf = storePerKey((key) => {
 export function useDraft<Value>(
   key: string,
   initial: Value,
-  /** Is it there again after a restart? Then it must not be a secret. */
-  { isKept = false } = {},
+  {
+    /** Is it there again after a restart? Then it must not be a secret. */
+    isKept = false,
+    /** Another version may have stored something else. */
+    isUsable = (stored: unknown) => isLike(stored, initial),
+  } = {},
 ): {
   value: Value
   /** What is written by now, for whoever has waited for something since the last drawing. */
@@ -32,9 +36,8 @@ export function useDraft<Value>(
 } {
   const store = isKept ? keptDraftOf(key) : draftOf(key)
   const written = useStore(store)
-  // Another version may have stored something else.
   const orInitial = (value: unknown) =>
-    value === undefined || (isKept && !isLike(value, initial)) ? initial : (value as Value)
+    value === undefined || (isKept && !isUsable(value)) ? initial : (value as Value)
   return {
     value: orInitial(written),
     read: () => orInitial(store.getState()),
@@ -43,7 +46,11 @@ export function useDraft<Value>(
   }
 }
 
-function isLike(value: unknown, initial: unknown): boolean {
-  if (!isRecord(initial)) return typeof value === typeof initial
-  return isRecord(value) && Object.keys(initial).every((name) => typeof value[name] === typeof initial[name])
+/** Whether a value has all fields of the example, with values of the same kinds. The first item of a list speaks for all. */
+export function isLike(value: unknown, example: unknown): boolean {
+  if (Array.isArray(example)) {
+    return Array.isArray(value) && (example.length === 0 || value.every((item) => isLike(item, example[0])))
+  }
+  if (!isRecord(example)) return typeof value === typeof example
+  return isRecord(value) && Object.entries(example).every(([name, field]) => isLike(value[name], field))
 }

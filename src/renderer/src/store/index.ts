@@ -2,7 +2,7 @@
 export { useCapabilities } from './capabilities.ts'
 export { setConfigValue, useConfigValue } from './config.ts'
 export { getRendererDeviceId } from './deviceId.ts'
-export { useDraft } from './draft.ts'
+export { isLike, useDraft } from './draft.ts'
 export { isEqual } from './isEqual.ts'
 export { useLanguage } from './language.ts'
 export { newId } from './newId.ts'

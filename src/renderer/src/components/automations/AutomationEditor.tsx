@@ -7,7 +7,14 @@ import { useDraft } from '../../store/index.ts'
 import { EditorPage } from '../ui/EditorPage.tsx'
 import { Button, Spinner } from '../ui/index.ts'
 import { create, describeSchedule, isRefusedFor, update } from './automationChanges.ts'
-import { type AutomationFields, findProblem, pickChanges, readFields, toInput } from './automationFields.ts'
+import {
+  type AutomationFields,
+  findProblem,
+  isSomeFields,
+  pickChanges,
+  readFields,
+  toInput,
+} from './automationFields.ts'
 import { AutomationForm, type WhenProblem } from './AutomationForm.tsx'
 import { automationOf } from './automationStore.ts'
 import { ScheduleFacts } from './ScheduleFacts.tsx'
@@ -29,7 +36,11 @@ export function AutomationEditor({ automation, action, onBack, onCreated, childr
   const { t } = useTranslation()
   const approver = useApprover()
   /** What the person has written. The other fields follow the automation. */
-  const draft = useDraft<Partial<AutomationFields>>(`automation ${automation?.scheduleId}`, {})
+  const draft = useDraft<Partial<AutomationFields>>(
+    `automation ${automation?.scheduleId}`,
+    {},
+    { isKept: true, isUsable: isSomeFields },
+  )
   const [isChecked, setChecked] = useState(false)
   const [whenProblem, setWhenProblem] = useState<WhenProblem>()
   const [understood, setUnderstood] = useState<ScheduleDescription>()

@@ -1,6 +1,7 @@
-import { DEFAULT_AUTOMATION_TOOLS } from '@loomdesk/engine-shared/browser'
+import { DEFAULT_AUTOMATION_TOOLS, isRecord } from '@loomdesk/engine-shared/browser'
 import type { AutomationDetails, AutomationTask } from '@loomdesk/ipc/areas/scheduler'
-import { isEqual } from '../../store/index.ts'
+import { isEqual, isLike } from '../../store/index.ts'
+import { createStep } from '../workflows/workflowFields.ts'
 
 /** What a person writes of an automation. */
 export interface AutomationFields {
@@ -34,6 +35,12 @@ export function readFields(automation?: AutomationDetails): AutomationFields {
     tools: tools.length > 0 ? tools : DEFAULT_AUTOMATION_TOOLS,
     model: { providerId, modelId },
   }
+}
+
+/** Whether something that was stored can be gone on with: some of the fields, and no others. */
+export function isSomeFields(stored: unknown): boolean {
+  const all = { ...readFields(), tasks: [createStep([])] }
+  return isRecord(stored) && Object.keys(stored).every((name) => name in all) && isLike({ ...all, ...stored }, all)
 }
 
 /** Only what the person has changed is saved: somebody else may have changed the rest. */

@@ -3,6 +3,7 @@ import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
+import { useDraft } from '../../store/index.ts'
 import { DisclosureButton } from '../ui/Collapsible.tsx'
 import { EditorPage } from '../ui/EditorPage.tsx'
 import { Button, Field, Icon, Input, Textarea } from '../ui/index.ts'
@@ -28,16 +29,21 @@ interface WorkflowEditorProps {
 export function WorkflowEditor({ row, onBack }: WorkflowEditorProps) {
   const { t } = useTranslation()
   const [read] = useState(() => readFields(row))
-  const [fields, setFields] = useState(read)
+  const draft = useDraft(row ? `workflow ${row.id} ${row.version}` : 'new workflow', read, { isKept: true })
   const [isAdvanced, setAdvanced] = useState(false)
   const [problem, setProblem] = useState<'graph' | 'name' | 'steps'>()
   const change = (part: Partial<typeof fields>) => {
     setProblem(undefined)
-    setFields({ ...fields, ...part })
+    draft.write({ ...draft.read(), ...part })
   }
+  const fields = draft.value
   const { name, steps, graph: graphText, script } = fields
   const graph = readGraph(graphText)
 
+  const leave = () => {
+    draft.end()
+    onBack()
+  }
   const findProblem = () => {
     if (name.trim() === '') return 'name'
     if (script.trim() !== '') return undefined
@@ -50,7 +56,7 @@ export function WorkflowEditor({ row, onBack }: WorkflowEditorProps) {
     if (found === 'graph') setAdvanced(true)
     if (found) return
     library.publish(await invoke('workflow:save', toInput(fields, row)))
-    onBack()
+    leave()
   }
   return (
     <EditorPage
@@ -59,7 +65,7 @@ export function WorkflowEditor({ row, onBack }: WorkflowEditorProps) {
       isChanged={JSON.stringify(fields) !== JSON.stringify(read)}
       isIncomplete={isUnfinished(fields)}
       onSave={save}
-      onBack={onBack}
+      onBack={leave}
     >
       <Field label={t('workflows.name')} error={problem === 'name' && t('workflows.nameMissing')}>
         <Input
