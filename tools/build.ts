@@ -8,6 +8,12 @@ const stampFile = join(projectRoot, 'dist', 'sources.sha256')
 
 /** Builds the application unless `dist` already holds the build of these very sources. */
 export function buildWhenStale(): void {
+  const sources = findNewSources()
+  if (sources !== undefined) build(sources)
+}
+
+/** Answers what tells the sources from those of the build in `dist`. Nothing when they are the same. */
+export function findNewSources(): string | undefined {
   const sources = fingerprint([
     'src',
     'packages',
@@ -17,7 +23,10 @@ export function buildWhenStale(): void {
     'tools/bundles.ts',
     'tools/pdfFiles.ts',
   ])
-  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === sources) return
+  return existsSync(stampFile) && readFileSync(stampFile, 'utf8') === sources ? undefined : sources
+}
+
+export function build(sources: string): void {
   console.log('Building…')
   // In a process of its own: a start without a build has nothing to load for it, and people get the same build from a test.
   const { status } = spawnSync(process.execPath, [join(projectRoot, 'tools', 'bundles.ts')], {

@@ -1,6 +1,16 @@
+import { existsSync } from 'node:fs'
 import { requireBrowser } from './browser.ts'
-import { buildWhenStale } from './build.ts'
+import { build, findNewSources } from './build.ts'
+
+const main = new URL('../dist/main/main.js', import.meta.url)
 
 requireBrowser()
-buildWhenStale()
-await import(new URL('../dist/main/main.js', import.meta.url).href)
+const sources = findNewSources()
+if (sources !== undefined) {
+  const { isRunning } = await import('@loomdesk/desktop-shell/launch')
+  // It still fetches parts of its build, and would miss them.
+  if (existsSync(main) && isRunning('LoomDesk')) {
+    console.log('An earlier version of LoomDesk is still open. Quit it and start again for the new one.')
+  } else build(sources)
+}
+await import(main.href)

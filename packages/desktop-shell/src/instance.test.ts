@@ -7,7 +7,7 @@ import { text } from 'node:stream/consumers'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
 import { lockFile } from './fileLock.ts'
-import { becomeInstance } from './instance.ts'
+import { becomeInstance, hasInstance } from './instance.ts'
 
 let folder: string
 beforeEach(() => {
@@ -31,8 +31,10 @@ test('of launches that come together one runs, and learns once of each other', a
 })
 
 test('a launch while the application closes waits and starts anew', async () => {
+  expect(hasInstance(folder)).toBe(false)
   const first = await becomeInstance(folder, [])
   first?.retire()
+  expect(hasInstance(folder)).toBe(true)
   const second = becomeInstance(folder, [])
   first?.release()
   expect(await second).toBeDefined()

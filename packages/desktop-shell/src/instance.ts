@@ -1,12 +1,14 @@
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { chmodSync, lstatSync, mkdirSync, rmSync } from 'node:fs'
+import { chmodSync, existsSync, lstatSync, mkdirSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { lockFile } from './fileLock.ts'
+
+const LOCK = 'instance.lock'
 
 type LaunchListener = (launchArguments: readonly string[]) => Promise<void>
 
@@ -34,12 +36,20 @@ export async function becomeInstance(
   const address = socketAddress(folder)
   const deadline = Date.now() + giveUpAfterMs
   for (let left = giveUpAfterMs; left > 0; left = deadline - Date.now()) {
-    const lock = lockFile(join(folder, 'instance.lock'))
+    const lock = lockFile(join(folder, LOCK))
     if (lock) return await listen(address, lock)
     if (await handOver(address, launchArguments, left)) return undefined
     await sleep(50)
   }
   throw new Error('The application is already running, but it does not answer.')
+}
+
+/** Whether an application runs on the folder. */
+export function hasInstance(folder: string): boolean {
+  if (!existsSync(join(folder, LOCK))) return false
+  const lock = lockFile(join(folder, LOCK))
+  lock?.close()
+  return lock === undefined
 }
 
 /** A named pipe on Windows, elsewhere a socket in a folder that only the person can enter. */

@@ -5,7 +5,7 @@ import { pageUrl } from './address.ts'
 import { findBrowser } from './browser.ts'
 import { BrowserProcess, type BrowserOptions } from './browserProcess.ts'
 import { hasDisplay } from './display.ts'
-import { becomeInstance, type Instance } from './instance.ts'
+import { becomeInstance, hasInstance, type Instance } from './instance.ts'
 import { PageServer } from './pageServer.ts'
 import type { LaunchOptions } from './shell.ts'
 
@@ -57,6 +57,11 @@ export async function launchShell(options: LaunchOptions): Promise<Launch | unde
     instance.release()
     throw error
   }
+}
+
+/** Whether an instance runs. The next launch is its. */
+export function isRunning(applicationName: string): boolean {
+  return hasInstance(findAppDataDir(applicationName))
 }
 
 function findAppDataDir(applicationName: string): string {
