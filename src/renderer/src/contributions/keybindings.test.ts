@@ -70,11 +70,12 @@ test('a key press is read and shown as the person knows it', () => {
   expect([formatKeybinding('nonsense', false), formatKeybinding(null, false)]).toEqual(['nonsense', ''])
 })
 
-test('no shortcut fires where people write or decide, except in the composer', () => {
+test('no shortcut fires where people write or decide, except in the composer and the panel', () => {
   document.body.innerHTML = `
     <button></button><input type="checkbox"><textarea data-global-shortcuts></textarea><input><textarea></textarea><select></select>
-    <div role="dialog"><button></button></div><div data-global-shortcuts-disabled><button></button></div>`
+    <div role="dialog"><button></button></div><div data-global-shortcuts-disabled><button></button></div>
+    <div role="dialog"><div data-panel><button></button><input></div></div>`
   const allowed = [...document.body.querySelectorAll('button, input, textarea, select')].map(isGlobalShortcutTarget)
-  expect(allowed).toEqual([true, true, true, false, false, false, false, false])
+  expect(allowed).toEqual([true, true, true, false, false, false, false, false, true, false])
   expect(isGlobalShortcutTarget(window)).toBe(true)
 })

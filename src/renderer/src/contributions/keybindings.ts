@@ -70,16 +70,15 @@ export function formatKeybinding(binding: string | null | undefined, isMac: bool
 }
 
 /**
- * Whether a key press there may start a command of the window: not where people write, and not in a dialog. The composer and
- * the editor of files allow it, since they have the focus most of the time.
+ * Whether a key press there may start a command of the window: not where people write, and not in a dialog, unless that holds
+ * the panel. The composer and the editor of files allow it, since they have the focus most of the time.
  */
 export function isGlobalShortcutTarget(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return true
   if (target.closest('[data-global-shortcuts]')) return true
   if (target.isContentEditable) return false
-  return !target.closest(
-    'input:not([type=checkbox], [type=radio]), textarea, select, [role=dialog], [aria-modal=true], [data-global-shortcuts-disabled]',
-  )
+  if (target.closest('[role=dialog], [aria-modal=true]')?.querySelector('[data-panel]') === null) return false
+  return !target.closest('input:not([type=checkbox], [type=radio]), textarea, select, [data-global-shortcuts-disabled]')
 }
 
 function joinBinding(held: { mod: boolean; shift: boolean; alt: boolean }, key: string): string | null {

@@ -104,7 +104,7 @@ function PanelSheet({ title, children }: { title: string | undefined; children: 
       title={title ?? <ProjectTitle projectId={projectItem!.projectId} />}
       className="w-screen max-w-140 bg-canvas"
     >
-      <div className="flex h-full flex-col">
+      <div data-panel className="flex h-full flex-col">
         {/* The conversation, where the agent asks, lies below. */}
         {session?.pendingApproval && (
           <div className="px-3 pb-1">
