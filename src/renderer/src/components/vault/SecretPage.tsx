@@ -1,5 +1,6 @@
 import type { ListedVaultEntry, VaultGroup } from '@loomdesk/ipc/areas/vault'
 import { LONGEST_ENTRY_NAME, LONGEST_SECRET } from '@loomdesk/ipc/constants/vault'
+import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { formatAge } from '../../i18n/format.ts'
 import { useTranslation } from '../../i18n/index.ts'
@@ -9,7 +10,7 @@ import { useOrganizationId } from '../account/index.ts'
 import { useProjects } from '../projects/index.ts'
 import { EditorPage } from '../ui/EditorPage.tsx'
 import { SettingRow } from '../ui/SettingRow.tsx'
-import { Button, ConfirmModal, Field, Input, Select, Switch, Textarea, useAttempt } from '../ui/index.ts'
+import { Button, ConfirmModal, Field, Icon, Input, Select, Switch, Textarea, useAttempt } from '../ui/index.ts'
 import { EnvironmentChoice } from './EnvironmentChoice.tsx'
 import { SecretGenerator } from './SecretGenerator.tsx'
 import { readFields, readWebsite, type SecretFields, toInput } from './secretFields.ts'
@@ -204,7 +205,8 @@ function DeleteButton({ entry, onDeleted }: { entry: ListedVaultEntry; onDeleted
   }
   return (
     <>
-      <Button variant="ghost" className="text-error" onClick={() => setAsking(true)}>
+      <Button variant="ghost" onClick={() => setAsking(true)}>
+        <Icon icon={Trash2} />
         {t('vault.delete')}
       </Button>
       <ConfirmModal
