@@ -19,6 +19,7 @@ contribute('changes', {
     changes: {
       label: 'changes.command',
       icon: FileDiff,
+      shortcut: 'Mod+Shift+G',
       when: ({ session }) => session !== null,
       run: (workbench) => showChanges(workbench, workbench.now().session!.id),
     },
