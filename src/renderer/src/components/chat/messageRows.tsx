@@ -36,7 +36,7 @@ export const UserRow = memo(function UserRow({ event }: { event: UserEvent }) {
         </div>
       )}
       {text && (
-        <div className="max-w-[85%] rounded-block bg-fg/7 px-3 py-2 text-conversation wrap-anywhere whitespace-pre-wrap">
+        <div className="max-w-[85%] rounded-block select-text bg-fg/7 px-3 py-2 text-conversation wrap-anywhere whitespace-pre-wrap">
           {text}
         </div>
       )}
