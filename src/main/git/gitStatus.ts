@@ -1,6 +1,6 @@
 import type { GitSetting } from '@loomdesk/engine-core/git'
 import type { GitStatus } from '@loomdesk/ipc/areas/git'
-import { git } from './git.ts'
+import { git, splitList } from './git.ts'
 
 /** The paths are relative to the folder. */
 export interface DetailedStatus extends Pick<GitStatus, 'ahead' | 'behind' | 'branch' | 'changedFiles' | 'clean'> {
@@ -27,8 +27,13 @@ export async function statusDetailed(folder: string, filters?: readonly GitSetti
 
 /** Whether nothing but ignored files differs from the last commit. */
 export async function isClean(folder: string): Promise<boolean> {
-  return (await statusDetailed(folder)).clean
+  const options = ['--porcelain', '-z', '--untracked-files=all', '--no-renames', '--ignore-submodules=dirty']
+  const changes = splitList(await git(folder, ['status', ...options, '--', '.']))
+  return changes.every(isRepositoryInside)
 }
+
+/** It is a project of its own. All other folders are listed file by file. */
+const isRepositoryInside = (entry: string) => entry.startsWith('?') && entry.endsWith('/')
 
 /** Each path once. */
 export function changedPaths({ staged, modified, untracked, added, removed }: DetailedStatus): string[] {
@@ -63,8 +68,7 @@ function parseStatus(text: string, prefixLength: number): DetailedStatus {
     if (pathAt === undefined) continue
     const fullPath = fields.slice(pathAt).join(' ')
     const path = fullPath.slice(prefixLength)
-    // A repository within the folder, which is a project of its own.
-    if (kind === '?' && path.endsWith('/')) continue
+    if (isRepositoryInside(line)) continue
     found.changedFiles++
     if (kind === '?') {
       found.untracked.push(path)

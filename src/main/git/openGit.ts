@@ -39,7 +39,7 @@ export function openGit({
   listKnownFolders,
   moveToTrash: trash = moveToTrash,
 }: Needs) {
-  const states = new WorkspaceStates({ broadcast, listSessions: () => sessions.store.list(true) })
+  const states = new WorkspaceStates({ broadcast, listSessions: () => sessions.store.records() })
   const refresh = (sessionId: string) => {
     const { environmentId, workspaceRoot } = sessions.store.requireRecord(sessionId)
     if (environmentId === 'local') void states.refresh(workspaceRoot)

@@ -10,9 +10,14 @@ const MAX_WAIT_MS = 100
 /** Git reads whole folders, and a person may have sessions in dozens of them. */
 const MAX_READINGS = 4
 
+/** Each start of git holds the process up for some milliseconds, and the window asks its first questions now. */
+const FIRST_READING_AFTER_MS = 500
+
 interface Needs extends Pick<ServiceBase, 'broadcast'> {
-  listSessions(): readonly SessionSummary[]
+  listSessions(): readonly Place[]
 }
+
+type Place = Pick<SessionSummary, 'environmentId' | 'id' | 'workspaceRoot'>
 
 /** Knows in which folders of sessions something is not committed. */
 export class WorkspaceStates {
@@ -30,8 +35,7 @@ export class WorkspaceStates {
   async mark(sessions: readonly SessionSummary[]): Promise<SessionListEntry[]> {
     const folders = new Set(sessions.filter(isHere).map(({ workspaceRoot }) => workspaceRoot))
     const read = () => Promise.all([...folders].map((folder) => this.refresh(folder)))
-    // The window that has just started waits for its first list.
-    if (this.#known.size === 0) setImmediate(read)
+    if (this.#known.size === 0) setTimeout(read, FIRST_READING_AFTER_MS).unref()
     else await Promise.race([read(), sleep(MAX_WAIT_MS)])
     return sessions.map((session) => {
       const workspaceState = isHere(session) ? this.#known.get(session.workspaceRoot) : undefined
@@ -72,4 +76,4 @@ async function readState(folder: string): Promise<WorkspaceState> {
   }
 }
 
-const isHere = ({ environmentId }: SessionSummary) => environmentId === 'local'
+const isHere = ({ environmentId }: Place) => environmentId === 'local'
