@@ -1,5 +1,5 @@
 import { resumeConversation } from '@loomdesk/engine-core/extensions/continuity'
-import { buildWorkspaceMetadataWithInfo } from '@loomdesk/engine-core/git'
+import { readBranch } from '@loomdesk/engine-core/git'
 import type { SessionConfig } from '@loomdesk/engine-core/host'
 import type { ProviderMessage } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
@@ -67,7 +67,6 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
   }
   const { capabilities, ...connection } = needs.providers.connect({ providerId, modelId, contextWindow })
   const model = `${modelId} (${connection.providerId})`
-  const { latestGitBranchName: gitBranch } = (await buildWorkspaceMetadataWithInfo(workspaceRoot)).workspaceInfo
   let config: SessionConfig = {
     sessionId,
     ...connection,
@@ -81,7 +80,7 @@ export async function buildConfig(needs: Needs, record: SessionRecord): Promise<
       os: process.platform,
       cwd: workspaceRoot,
       originals: needs.approvals.listOriginals(sessionId),
-      gitBranch,
+      gitBranch: await readBranch(workspaceRoot),
       model,
     }),
     toolPolicies: ALWAYS_ASK_TOOL_POLICIES,

@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { join, relative, resolve } from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 import {
   assertSafeSessionId,
   type CheckpointSummary,
@@ -56,6 +57,9 @@ interface CheckpointSessions {
   requireRest(sessionId: string): void
 }
 
+/** How long a model's request takes until it has left. */
+const REQUEST_MS = 20
+
 /** What is kept of the files at the end of each turn, in no list. */
 const TURN_END = 'turn-end'
 /** The same without what the person has changed since the turn, and an undo has left to them. */
@@ -80,6 +84,8 @@ export class Checkpoints {
    * with a turn in which the agent has answered before. It never fails.
    */
   take(sessionId: string, isTriedAgain = false): Promise<void> {
+    // The model's request leaves now. Each start of git would hold it up, and people wait for the answer.
+    this.#work.set(sessionId, Promise.all([this.#work.get(sessionId), delay(REQUEST_MS)]))
     return this.#attempt(sessionId, 'A checkpoint could not be taken', async (workspace) => {
       const { engine } = this.#needs
       const folder = this.#needs.sessions.resolveFolder(sessionId)

@@ -5,5 +5,5 @@ export { addGitSettings, type GitSetting, onlyRealRepositories } from './gitSett
 export { mayHaveRepository } from './repositorySettings.ts'
 export { runGit } from './runGit.ts'
 export { GitError, type GitRun } from './startGit.ts'
-export { buildWorkspaceMetadataWithInfo, type WorkspaceMetadata } from './workspaceInfo.ts'
+export { buildWorkspaceMetadataWithInfo, readBranch, type WorkspaceMetadata } from './workspaceInfo.ts'
 export { InMemoryWorkspaceManager, upsertWorkspaceInfo } from './workspaceManager.ts'

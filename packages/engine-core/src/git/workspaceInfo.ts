@@ -70,6 +70,17 @@ export async function generateWorkspaceInfoWithDiagnostics(workspacePath: string
   }
 }
 
+/** The branch alone. Nothing outside of repositories, and where a commit is checked out that is no branch's. */
+export async function readBranch(cwd: string): Promise<string | undefined> {
+  if (!mayHaveRepository(cwd)) return undefined
+  try {
+    return (await runGit(cwd, ['branch', '--show-current'])).stdout.trim() || undefined
+  } catch (error) {
+    if (error instanceof GitError) return undefined
+    throw error
+  }
+}
+
 /** Git names the address to fetch from before the one to push to. */
 function readRemotes(text: string): string[] {
   const urls = new Map<string, string>()
