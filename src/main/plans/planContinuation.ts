@@ -41,9 +41,11 @@ export class PlanContinuation {
   readonly #needs: Needs
   /** The sessions whose next turn has not begun yet. Another one would do the same again. */
   readonly #starting = new Set<string>()
+  readonly #openedAt: number
 
   constructor(needs: Needs) {
     this.#needs = needs
+    this.#openedAt = needs.now()
   }
 
   read(sessionId: string): PlanAuto {
@@ -134,7 +136,10 @@ export class PlanContinuation {
     const { engines, startup, store } = this.#needs.sessions
     await startup.waitUntilReady()
     for (const { id, state } of store.records()) {
-      if (this.read(id).mode !== 'auto' || state === 'error' || engines.isElsewhere(id)) continue
+      const { mode, startedAt = -Infinity } = this.read(id)
+      // The person may have switched a plan on before this start.
+      const isLeft = mode === 'auto' && startedAt < this.#openedAt
+      if (!isLeft || state === 'error' || engines.isElsewhere(id)) continue
       // The last attempt may have been cut.
       this.#change(id, { tried: undefined })
       // Where news from the background has begun a turn, the plan goes on after it.
