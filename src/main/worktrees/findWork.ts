@@ -1,5 +1,6 @@
-import { basename } from 'node:path'
+import { basename, relative, sep } from 'node:path'
 import { INSTALLED_FOLDERS, runGit } from '@loomdesk/engine-core/git'
+import { isPathInside } from '@loomdesk/engine-shared'
 import type { UnmergedWork } from '@loomdesk/ipc/areas/worktree'
 import { splitList } from '../git/index.ts'
 import { leaveOutCarried } from './carryOver.ts'
@@ -28,11 +29,20 @@ export async function findIgnored(checkout: string): Promise<string[]> {
   return leaveOutCarried(checkout, own)
 }
 
-/** The state and the path of each, as git prints them. A new folder is one entry. */
-export async function listChanges(checkout: string, { ignoreSubmodules = false } = {}): Promise<string[]> {
+/**
+ * The state and the path of each, as git prints them. A new folder is one entry. What lies in the folders of `without` is
+ * left out.
+ */
+export async function listChanges(
+  checkout: string,
+  { ignoreSubmodules = false, without = [] }: { ignoreSubmodules?: boolean; without?: readonly string[] } = {},
+): Promise<string[]> {
   const submodules = `--ignore-submodules=${ignoreSubmodules ? 'dirty' : 'none'}`
   const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=normal', submodules]
-  const { stdout } = await runGit(checkout, args)
+  const excluded = without.flatMap((folder) =>
+    isPathInside(checkout, folder) ? `:(exclude,top,literal)${relative(checkout, folder).replaceAll(sep, '/')}` : [],
+  )
+  const { stdout } = await runGit(checkout, excluded.length > 0 ? [...args, '--', ':(top)', ...excluded] : args)
   return splitList(stdout)
 }
 

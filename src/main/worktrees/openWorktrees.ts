@@ -3,6 +3,7 @@ import { projectPurgeChannels } from '@loomdesk/ipc/areas/projectPurge'
 import { worktreeChannels, worktreesRoot, workspaceChangeChannels } from '@loomdesk/ipc/areas/worktree'
 import { serve } from '../ipc/index.ts'
 import type { ApprovalGate } from '../approvals/index.ts'
+import type { FolderStore } from '../folders/index.ts'
 import type { openJobs } from '../jobs/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionModule, SessionRecord } from '../sessions/index.ts'
@@ -19,6 +20,7 @@ import { createWorktreeTools } from './worktreeTools.ts'
 interface Needs extends ServiceBase, WorktreeFoldersNeeds {
   sessions: SessionManager
   approvals: Pick<ApprovalGate, 'approve'>
+  folders: Pick<FolderStore, 'docsDirectory' | 'list'>
   /** Where there are jobs in the background. */
   getJobs?(): Pick<ReturnType<typeof openJobs>['service'], 'endIn' | 'listIn'>
   /** Whoever starts a plan of a project takes up its copy. */
@@ -50,7 +52,8 @@ export function openWorktrees(needs: Needs) {
   const folderChanges = new FolderChanges({ ...needs, folders })
   const manager = new WorktreeManager({ ...needs, folders })
   const unfinished = new UnfinishedCopies(needs)
-  const copies = new SessionCopies({ ...needs, folders, manager, unfinished })
+  const docsDirectory = (folder: string) => needs.folders.docsDirectory(folder)
+  const copies = new SessionCopies({ ...needs, docsDirectory, folders, manager, unfinished })
   const agentCopies = new AgentCopies({
     manager,
     unfinished,

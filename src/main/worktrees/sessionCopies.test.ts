@@ -45,7 +45,13 @@ const remove = (sessionId: string, removeWorktree?: boolean) =>
   sessions.endings.deleteSession(sessionId, removeWorktree)
 
 test('A session in a copy works in its own folder of it, and what it has done comes back with one step', async () => {
-  repository.write({ 'a.txt': 'of the person\n', 'new.txt': '' })
+  // What LoomDesk keeps among the documents is no change of the person.
+  repository.write({
+    'a.txt': 'of the person\n',
+    'new.txt': '',
+    'docs/loom/orders.xlsx': '',
+    'docs/artefactos/a.pdf': '',
+  })
   expect(await worktrees.copies.preview(projectPath)).toEqual({ branch: 'main', changes: 2 })
   const { id, workspaceRoot, worktreePath = '', ...session } = await create({ projectPath: join(projectPath, 'app') })
   expect(session).toMatchObject({ projectPath: join(projectPath, 'app'), branch: 'loom/mend-0', baseBranch: 'main' })

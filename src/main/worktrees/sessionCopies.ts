@@ -1,11 +1,13 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { resolveRealPath } from '@loomdesk/engine-core/access'
 import { needsForeignFilters, runGit } from '@loomdesk/engine-core/git'
 import { formatError, isPathInside } from '@loomdesk/engine-shared'
 import { localizedError } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { GitCommit } from '@loomdesk/ipc/areas/git'
 import type { CopyPreview, IntegrationResult, ReturningWork, UnmergedWork } from '@loomdesk/ipc/areas/worktree'
+import { ARTIFACTS_DIRECTORY, PROJECTS_DIRECTORY, SESSIONS_DIRECTORY } from '../../shared/documents/innerLibraries.ts'
 import { gitService } from '../git/index.ts'
 import type { ServiceBase } from '../service/index.ts'
 import type { SessionManager, SessionRecord } from '../sessions/index.ts'
@@ -21,6 +23,8 @@ import type { CreateRequest, WorktreeManager } from './worktreeManager.ts'
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
   sessions: SessionManager
   folders: WorktreeFolders
+  /** Where the documents of a folder lie. */
+  docsDirectory(folder: string): string
   manager: WorktreeManager
   unfinished: UnfinishedCopies
 }
@@ -43,7 +47,12 @@ export class SessionCopies {
   async preview(projectPath: string): Promise<CopyPreview | null> {
     const place = await findPlace(projectPath)
     if (!place || (await needsForeignFilters(place.checkout))) return null
-    return { branch: place.branch ?? '', changes: (await listChanges(place.checkout)).length }
+    // Agents reach these documents from every copy.
+    const documents = this.#needs.docsDirectory(projectPath)
+    const without = [SESSIONS_DIRECTORY, PROJECTS_DIRECTORY, ARTIFACTS_DIRECTORY].map((name) =>
+      resolveRealPath(join(documents, name)),
+    )
+    return { branch: place.branch ?? '', changes: (await listChanges(place.checkout, { without })).length }
   }
 
   /** `fields` are what the record has beyond the usual ones. */
