@@ -173,7 +173,7 @@ test.runIf(process.platform === 'linux')(
     await page.getByText(/^Found at .* 2\.5 GB$/).waitFor()
     await page.keyboard.press('Enter')
     await page.getByRole('tab', { name: 'Installed 1' }).waitFor()
-    await registry.close()
+    registry.isBroken = true
     await press('New session')
     await press(/^Model: /)
     await page.getByText('qwen3:4b').click()
@@ -210,7 +210,7 @@ async function openWorld() {
   const [server, registry] = await Promise.all([startModelServer(), startModelRegistry()])
   const ollama = await startOllamaServer({ chatsAt: server.origin, contextWindow: 32_768 })
   onTestFinished(async () => {
-    await Promise.all([server.close(), ollama.stop()])
+    await Promise.all([server.close(), registry.close(), ollama.stop()])
   })
   const config = join(computer.dataDir, 'config.json')
   const settings = { 'ollama.registryHost': registry.host, 'ollama.hubUrl': registry.hubUrl, defaultMode: 'auto' }
