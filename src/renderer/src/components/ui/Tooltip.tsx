@@ -1,5 +1,6 @@
 import { Slot, Tooltip as Primitive } from 'radix-ui'
 import { useEffect, useImperativeHandle, useRef, useState, type ReactElement, type ReactNode, type Ref } from 'react'
+import { flushSync } from 'react-dom'
 import { Kbd } from './Kbd.tsx'
 
 export interface TooltipProps {
@@ -40,9 +41,18 @@ interface FirstTouch {
 type TouchedTooltipProps = Omit<TooltipProps, 'children'> & { firstTouch: FirstTouch }
 
 function TouchedTooltip({ content, shortcut, side = 'top', delayDuration = 300, firstTouch }: TouchedTooltipProps) {
+  const [isOpen, setOpen] = useState(false)
+  useEffect(() => {
+    if (!isOpen) return undefined
+    // Escape is meant for what lies below, such as a dialog that opens with the focus on its first button. Each layer only
+    // hears of the key while it is the topmost one, so the hint has to be gone by then.
+    const leave = ({ key }: KeyboardEvent) => key === 'Escape' && flushSync(() => setOpen(false))
+    addEventListener('keydown', leave, true)
+    return () => removeEventListener('keydown', leave, true)
+  }, [isOpen])
   return (
     <Primitive.Provider delayDuration={delayDuration}>
-      <Primitive.Root>
+      <Primitive.Root open={isOpen} onOpenChange={setOpen}>
         <Primitive.Trigger asChild>
           <ElementInPage firstTouch={firstTouch} />
         </Primitive.Trigger>

@@ -40,6 +40,16 @@ test('a confirmation acts once, a cancelled one not at all, and the focus goes b
   }
 })
 
+test('one Escape closes a dialog, also while a hint on one of its buttons is in sight', async () => {
+  const user = userEvent.setup()
+  const changes: boolean[] = []
+  render(<Modal open onOpenChange={(open) => changes.push(open)} title="Report" />)
+  await user.hover(screen.getByRole('button', { name: 'Close' }))
+  await screen.findByRole('tooltip')
+  await user.keyboard('{Escape}')
+  expect(changes).toEqual([false])
+})
+
 test('a dialog that cannot be dismissed has no way out of its own', async () => {
   const user = userEvent.setup()
   const asked: boolean[] = []
