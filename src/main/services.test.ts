@@ -17,15 +17,17 @@ import { openTestBase } from '../../test/support/serviceBase.ts'
 import { createShop } from '../../test/support/shop.ts'
 import { LOCAL_DEVICE_ID } from './ipc/index.ts'
 import { openServices } from './services.ts'
+import type { Service } from './world/index.ts'
 
 /** Opens all services as a server without a window does. */
-async function open(settings: object) {
+async function open(settings: object, more: Record<string, Service> = {}) {
   const base = { ...openTestBase({ settings }), host: 'headless' as const }
   const { dispatch, start, disposers } = await openServices({
     base,
     version: '0',
     systemLocale: 'es-MX',
     openExternal: async () => {},
+    openMore: () => more,
   })
   onTestFinished(async () => {
     for (const { dispose } of disposers) await dispose()
@@ -305,4 +307,16 @@ test('no word of a session reaches another provider than its own, whatever was c
   const works = ['Write a title', 'The door sticks', 'You keep the account', 'Sum up this part']
   expect(works.filter((work) => !asked.includes(work))).toEqual([])
   expect(cloud.requests).toEqual([])
+})
+
+test('what could not start on a full disk does so once there is room', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  const begin = vi.fn<() => Promise<void>>(async () => {})
+  begin.mockRejectedValueOnce(Object.assign(new Error('write'), { code: 'ENOSPC' }))
+  const { start } = await open({}, { probe: { start: begin } })
+  start()
+  await vi.waitUntil(() => begin.mock.calls.length === 1)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(begin).toHaveBeenCalledTimes(2)
 })

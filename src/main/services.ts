@@ -27,7 +27,7 @@ import { openFolders } from './folders/index.ts'
 import { openGit } from './git/index.ts'
 import { openHooks } from './hooks/index.ts'
 import { openInstructions } from './instructions/index.ts'
-import { createDispatch, type Dispatch, type ServedChannel } from './ipc/index.ts'
+import { createDispatch, type Dispatch, isDiskFullError, type ServedChannel } from './ipc/index.ts'
 import { openJobs } from './jobs/index.ts'
 import { openMailbox } from './mailbox/index.ts'
 import { openMcp } from './mcp/index.ts'
@@ -355,6 +355,9 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   }
 }
 
+/** Until a service is started again for which the disk was full. */
+const ROOM_RETRY_MS = 10_000
+
 function composeServices(
   services: Readonly<Record<string, Service>>,
   permissions: PermissionGate,
@@ -364,14 +367,21 @@ function composeServices(
   const channels: Record<string, ServedChannel> = Object.assign({}, ...all.map(([, service]) => service.channels))
   const dispatch = createDispatch({ channels, permissions, log })
   let isClosing = false
-  const startService = async (service: Service) => service.start?.({ dispatch })
+  const startService = (name: string, service: Service) => {
+    const begin = async () => service.start?.({ dispatch })
+    begin().catch((error: unknown) => {
+      log.error({ err: error }, `Error starting ${name}`)
+      // What an earlier run has left goes on as soon as there is room to note it.
+      if (isDiskFullError(error)) setTimeout(() => isClosing || startService(name, service), ROOM_RETRY_MS).unref()
+    })
+  }
   const start = async () => {
     for (const [name, service] of all) {
       // The page asks its first questions now. Between two services they are answered.
       // oxlint-disable-next-line no-await-in-loop
       await nextTurn()
       if (isClosing) return
-      startService(service).catch((error: unknown) => log.error({ err: error }, `Error starting ${name}`))
+      startService(name, service)
     }
   }
   return {

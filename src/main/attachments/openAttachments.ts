@@ -122,7 +122,7 @@ export function openAttachments({ getSessions, ...needs }: Needs) {
     sessionModule,
     diagnose: () => ({ artifacts: { status: 'pass' as const, reasonCode: 'artifact-store-wired' } }),
     async start(): Promise<void> {
-      cleaning = setInterval(() => void cleanUp(), CLEANUP_MS).unref()
+      cleaning ??= setInterval(() => void cleanUp(), CLEANUP_MS).unref()
       await cleanUp()
     },
     dispose: () => clearInterval(cleaning),

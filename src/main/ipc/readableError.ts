@@ -48,7 +48,7 @@ function describeSystemError(error: unknown): string | undefined {
   })
 }
 
-function isDiskFullError(error: unknown): boolean {
+export function isDiskFullError(error: unknown): boolean {
   if (isRecord(error) && (error.code === 'ENOSPC' || error.code === 'EDQUOT' || isDiskFullError(error.cause)))
     return true
   return /ENOSPC|no space left on device|disk full|disk is full|Disco lleno/i.test(formatError(error))

@@ -67,7 +67,7 @@ export class BackgroundNotices {
   async start(): Promise<void> {
     const { sessions, onEvent } = this.#needs
     await sessions.startup.waitUntilReady()
-    this.#leave = onEvent((event) => {
+    this.#leave ??= onEvent((event) => {
       // No turn has begun or ended: the person has changed the session, whose agent may only have been planning until now.
       const isChange = event.kind === 'session-state' && event.payload.previous === event.payload.state
       if (isChange) void this.#wake(event.sessionId)

@@ -112,7 +112,7 @@ export function openJobs({ sessions, approvals, artifactStore, listSecrets, reso
       return { backgroundJobs: { status: 'pass' as const, reasonCode: 'background-job-store-wired', metadata } }
     },
     async start(): Promise<void> {
-      cleaning = setInterval(cleanUp, CLEANUP_MS).unref()
+      cleaning ??= setInterval(cleanUp, CLEANUP_MS).unref()
       await Promise.all([notices.start(), jobs.reconcile()])
       cleanUp()
       dispatcher.drain()

@@ -54,7 +54,7 @@ export function openMonitors({ sessions, approvals, jobs, plans, ...base }: Need
     sessionModule,
     async start(): Promise<void> {
       await sessions.startup.waitUntilReady()
-      leave = onEvent((event) => {
+      leave ??= onEvent((event) => {
         if (event.kind === 'background-job-updated' && !isJobActive(event.payload)) {
           monitors.lookAtJob(event.payload.jobId)
         }

@@ -61,7 +61,10 @@ export interface Service {
   diagnose?(sessionId: string): SystemStages
   /** Removes what it keeps for a project that is deleted. The project's sessions have gone by then. */
   projectRemoval?: ProjectRemoval
-  /** Begins what neither the window nor the first requests wait for. A failure is logged. */
+  /**
+   * Begins what neither the window nor the first requests wait for. A failure is logged. Where the disk was full, it is called
+   * again until it succeeds.
+   */
   start?(application: { dispatch: Dispatch }): void | Promise<void>
   /**
    * Closes what the service has opened. No request comes any more, but agents may still be ending. All services close at once;
