@@ -149,3 +149,18 @@ test('cells that somebody else was faster with stay, over a restart too, until t
   await workbook.takeOther()
   expect(workbook.getState()).toMatchObject({ problem: undefined, edits: new Map() })
 })
+
+test('what a person takes back while it is being saved stays taken back', async () => {
+  const file = new PretendFile('slow.xlsx')
+  const { workbook, cursor } = await open(file)
+  press(cursor, 'ArrowDown', 'ArrowRight')
+  type(cursor, '41')
+  const write = file.writeSpreadsheet.bind(file)
+  file.writeSpreadsheet = (...changes) => {
+    workbook.undo()
+    return write(...changes)
+  }
+  await workbook.save()
+  expect([file.rows[1]![1], workbook.valueOf('Sales', { row: 1, column: 1 })]).toEqual([41, 40])
+  expect(unsaved(workbook)).toEqual(['B2'])
+})

@@ -190,7 +190,12 @@ export class Workbook {
       const problem = describeProblem(error)
       // Cells alone make no file.
       const isGone = problem.kind === 'gone'
-      this.#change({ isSaving: false, problem: isGone ? { kind: 'failed', message: formatError(error) } : problem })
+      const edits = findUnsaved(state.sheets, this.#edits())
+      this.#change({
+        edits,
+        isSaving: false,
+        problem: isGone ? { kind: 'failed', message: formatError(error) } : problem,
+      })
       return
     }
     // The cells may have changed the results of formulas.
@@ -202,7 +207,9 @@ export class Workbook {
     if (state.kind !== 'sheets') return
     const own = new Map(state.edits.get(sheet))
     for (const cell of cells) own.set(nameCell(cell), cell)
-    this.#change({ edits: findUnsaved(state.sheets, new Map(state.edits).set(sheet, own)) })
+    const edits = new Map(state.edits).set(sheet, own)
+    // What is still in the file may be about to be replaced there.
+    this.#change({ edits: state.isSaving ? edits : findUnsaved(state.sheets, edits) })
   }
 
   #edits(): Edits {
