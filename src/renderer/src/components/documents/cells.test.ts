@@ -24,7 +24,7 @@ test.each<[language: Language, typed: string, value: CellValue]>([
   ['en', '1/2/2027', '1/2/2027'],
 ])('in %s, %j becomes %j', async (language, typed, value) => {
   await setLanguage(language)
-  expect(cellTexts().read(typed, false)).toBe(value)
+  expect(cellTexts().read(typed, () => false)).toBe(value)
 })
 
 test.each<[language: Language, typed: string, value: string, written?: string]>([
@@ -37,7 +37,7 @@ test.each<[language: Language, typed: string, value: string, written?: string]>(
 ])('among dates in %s, %j becomes %j', async (language, typed, value, written = value) => {
   await setLanguage(language)
   const { read, write } = cellTexts()
-  expect(read(typed, true)).toBe(value)
+  expect(read(typed, () => true)).toBe(value)
   expect(write(value)).toBe(written)
 })
 

@@ -30,8 +30,8 @@ export const isText = (value: CellValue): value is string => typeof value === 's
 /** How people of the interface's language write the values of cells. */
 export interface CellTexts {
   write(value: CellValue): string
-  /** Answers what a typed text becomes. Among dates, a date does. */
-  read(text: string, isAmongDates: boolean): CellValue
+  /** Answers what a typed text becomes. Among dates, a date does. That is asked of what could be one. */
+  read(text: string, isAmongDates: () => boolean): CellValue
 }
 
 const byLanguage = new Map<string, CellTexts>()
@@ -81,7 +81,8 @@ function createTexts(): CellTexts {
       const trimmed = text.trim()
       if (trimmed === '') return null
       if (/^(?:true|false)$/i.test(trimmed)) return trimmed.toLowerCase() === 'true'
-      return readTypedNumber(trimmed) ?? (isAmongDates ? readDate(trimmed) : undefined) ?? text
+      const value = readTypedNumber(trimmed) ?? readDate(trimmed)
+      return value === undefined || (isDate(value) && !isAmongDates()) ? text : value
     },
   }
 }

@@ -218,7 +218,7 @@ export class SheetCursor {
   }
 
   #read(text: string, place: CellPlace): CellValue {
-    return this.#needs.texts.read(text, this.#isAmongDates(place))
+    return this.#needs.texts.read(text, () => this.#isAmongDates(place))
   }
 
   /** The first number around the cell tells, upwards before downwards. Saving goes by the same rule. */
