@@ -6,6 +6,7 @@ import { getDroppedFilePath, invoke } from '../../ipc/index.ts'
 import { dismissToast, pushToast, tellFailure } from '../../store/index.ts'
 import { focusText } from '../files/focusFile.ts'
 import { DeleteDocumentDialog } from './DeleteDocumentDialog.tsx'
+import { DescribeManyDialog } from './DescribeManyDialog.tsx'
 import { documentLibrarySource } from './documentSource.ts'
 import { libraryTreeOf } from './libraryTree.ts'
 import { followMovedDocument, openDocument } from './openDocuments.ts'
@@ -28,6 +29,19 @@ export function documentActions(workbench: Workbench, library: DocumentLibrary) 
   const askPath = async (folder: string, texts: { title: string; label: string }) => {
     const name = await workbench.ask({ ...texts, confirmLabel: t('documents.create') })
     return name ? join(folder, name) : undefined
+  }
+  const describeAll = async () => {
+    // Many documents take minutes.
+    const notice = pushToast({ title: t('documents.indexing'), durationMs: 600_000 })
+    const work = async () => {
+      const { indexedCount, reusedCount, totalCount } = await invoke('documents:index', library)
+      const counts = { indexed: indexedCount, reused: reusedCount, total: totalCount }
+      pushToast({ title: t('documents.indexedToastTitle'), description: t('documents.indexedToastBody', counts) })
+    }
+    await change(
+      work().finally(() => dismissToast(notice)),
+      t('documents.indexFailed'),
+    )
   }
 
   return {
@@ -92,21 +106,19 @@ export function documentActions(workbench: Workbench, library: DocumentLibrary) 
       }),
     reveal: ({ path }: DocumentEntry) =>
       void tellFailure(invoke('documents:reveal', { ...library, path }), t('documents.notRevealed')),
+    /** Asks first where that could be expensive. */
     async describe(): Promise<void> {
-      // Many documents take minutes.
-      const notice = pushToast({ title: t('documents.indexing'), durationMs: 600_000 })
-      const work = async () => {
-        const { indexedCount, reusedCount, totalCount } = await invoke('documents:index', library)
-        const counts = { indexed: indexedCount, reused: reusedCount, total: totalCount }
-        pushToast({ title: t('documents.indexedToastTitle'), description: t('documents.indexedToastBody', counts) })
-      }
-      await change(
-        work().finally(() => dismissToast(notice)),
-        t('documents.indexFailed'),
-      )
+      const tree = libraryTreeOf(library)
+      await tree.reload()
+      const files = [...tree.getState().folders.values()].flat().filter(({ kind }) => kind === 'file')
+      if (files.length < MANY_DOCUMENTS) await describeAll()
+      else workbench.openDialog(DescribeManyDialog, { count: files.length, onConfirm: () => void describeAll() })
     },
   }
 }
+
+/** A model reads some pages of each. */
+const MANY_DOCUMENTS = 200
 
 export type DocumentActions = ReturnType<typeof documentActions>
 
