@@ -109,6 +109,8 @@ test('notes are listed until they are cleared, and none that looks like a secret
   const [{ id }] = [await create('The shop closes at 20:00.'), await create('Ana owns the cart.')]
   await expect(create('The API key: 4f7a9c0d')).rejects.toThrow('memoryRefusal.secret')
   await invoke('projectMemory:delete', { sessionId, id })
+  const late = invoke('projectMemory:update', { sessionId, id, kind: 'fact', text: 'It closes at 21:00.' })
+  await expect(late).rejects.toThrow('memoryRefusal.gone')
   expect(await invoke('projectMemory:list', { sessionId })).toMatchObject([{ text: 'Ana owns the cart.' }])
   await invoke('projectMemory:clear', { sessionId })
   expect(await invoke('projectMemory:list', { sessionId })).toEqual([])

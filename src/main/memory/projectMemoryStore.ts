@@ -69,13 +69,15 @@ export class ProjectMemoryStore {
     return entry
   }
 
-  /** Does nothing for an entry that is gone. */
   async update(projectKey: string, id: string, content: EntryContent): Promise<void> {
     checkText(content.text)
     const updatedAt = this.#needs.now()
-    await this.#change(projectKey, (entries) =>
-      entries.map((entry) => (entry.id === id ? { ...entry, ...content, updatedAt } : entry)),
-    )
+    await this.#change(projectKey, (entries) => {
+      if (!entries.some((entry) => entry.id === id)) {
+        throw localizedError('This note has been deleted meanwhile.', 'memoryRefusal.gone')
+      }
+      return entries.map((entry) => (entry.id === id ? { ...entry, ...content, updatedAt } : entry))
+    })
   }
 
   async delete(projectKey: string, ids: readonly string[]): Promise<void> {
