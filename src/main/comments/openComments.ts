@@ -66,7 +66,11 @@ export function openComments({ artifactStore, sessions, broadcast, log }: Needs)
     ...serve(commentChannels, {
       'comment:list': ({ sessionId }) => list(sessionId),
       'comment:remove': ({ sessionId, artifactId }) =>
-        change(sessionId, () => artifactStore.remove(sessionId, sessionId, artifactId)),
+        change(sessionId, async () => {
+          // After a double click, it is gone the second time.
+          const isThere = (await list(sessionId)).some((comment) => comment.artifactId === artifactId)
+          if (isThere) await artifactStore.remove(sessionId, sessionId, artifactId)
+        }),
     }),
   }
   return { channels, sessionModule }
