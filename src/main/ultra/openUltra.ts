@@ -228,7 +228,11 @@ export function openUltra(needs: Needs) {
       }
       // Without its repository, this fails: the copy would else be taken for integrated, and be removed.
       const repository = await copies.findRepository(workspaceRoot)
-      const result = await queue.run(repository, () => copies.integrate(workspaceRoot, copy, title))
+      const listOthers = () =>
+        readAssignments(sessionId).flatMap((one) =>
+          isOpenAssignment(one) && one.itemId !== itemId ? (readCopy(one) ?? []) : [],
+        )
+      const result = await queue.run(repository, () => copies.integrate(workspaceRoot, copy, title, listOthers()))
       if (result.status === 'integrated') {
         const { commit } = result
         log.info({ sessionId, itemId, commit }, 'ultra: tarea integrada en la rama de la sesión')

@@ -393,6 +393,9 @@ export class UltraPlanCoordinator {
       this.#retryLater(sessionId)
     } else {
       await this.#host.updateTask(sessionId, itemId, 'done')
+      // Others may have waited for this one.
+      clearTimeout(this.#retries.get(sessionId))
+      this.#retries.delete(sessionId)
       await this.#releaseCopy(await store({ status: 'completed', reason: undefined }))
     }
   }

@@ -10,7 +10,7 @@ import { findOverwritten } from './findOverwritten.ts'
 import { readBranch, unlessRefused } from './findPlace.ts'
 import { SNAPSHOT_MESSAGE } from './findWork.ts'
 import { captureCheckout, commitSnapshot, type Snapshot } from './takeSnapshot.ts'
-import { readCopyNote, writeCopyNote } from './copyNotes.ts'
+import { listCopyNotes, readCopyNote, writeCopyNote } from './copyNotes.ts'
 import { listConflicts } from './worktreeManager.ts'
 
 /** A worktree with a branch of its own, in which one task is done. */
@@ -31,6 +31,8 @@ interface Request {
   /** Where the person works. */
   checkout: string
   copy: TaskCopy
+  /** Those of tasks that are being done meanwhile. */
+  others: readonly TaskCopy[]
   title: string
   /** Who makes the commit. */
   author: readonly GitSetting[]
@@ -78,10 +80,12 @@ async function integrate(request: Request): Promise<Integration> {
     ? await commitTree(checkout, taken.tree, taken.commit)
     : await findBase(checkout, copy, own.head, done.head)
   const { isClean, tree, files } = await merge(checkout, start, own.tree, done.tree)
+  const changes = isClean ? await listChanged(checkout, own.tree, tree) : []
+  const contested = await listContested(request, isClean ? changes.map(({ path }) => path) : files)
+  if (contested.length > 0) return { status: 'waiting', reason: describeContest(contested) }
   if (!isClean) return handBack(checkout, copy, { own, done, tree, files })
 
-  const [changes, inTheWay, uncommitted] = await Promise.all([
-    listChanged(checkout, own.tree, tree),
+  const [inTheWay, uncommitted] = await Promise.all([
     findOverwritten(checkout, { source: tree, tree, current: own.tree }),
     listUncommitted(checkout, own),
   ])
@@ -272,6 +276,25 @@ async function handBack(
   await writeCopyNote(checkout, copy.branch, 'base', base)
   await writeCopyNote(checkout, copy.branch, 'taken', '')
   return { status: 'conflict', reason: `${describeConflict(files)} Your files as they were are in the commit ${kept}.` }
+}
+
+/**
+ * The files among these on which another agent solves a conflict: it would never come to an end if they changed again and
+ * again. Whoever has solved one waits for nobody, or two could wait for each other.
+ */
+async function listContested({ checkout, copy, others }: Request, paths: readonly string[]): Promise<string[]> {
+  if (others.length === 0) return []
+  const conflicts = await listCopyNotes(checkout, 'conflicts')
+  if (conflicts.has(copy.branch)) return []
+  const contested = new Set(others.flatMap(({ branch }) => JSON.parse(conflicts.get(branch) ?? '[]') as string[]))
+  return paths.filter((path) => contested.has(path))
+}
+
+function describeContest(files: readonly string[]): string {
+  const names = files.join(', ')
+  return localizedText(`Another task is just changing the same files: ${names}.`, 'worktree.contested', {
+    files: names,
+  })
 }
 
 function describeConflict(files: readonly string[]): string {

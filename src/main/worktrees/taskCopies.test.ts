@@ -96,6 +96,24 @@ test.each(['committed', 'saved'])('A conflict with what the person has %s is sol
   expect(status()).toBe(state === 'committed' ? '' : 'M a.txt\n M b.txt\n?? made.txt')
 })
 
+test('While one agent solves a conflict, others that change the same file wait, but not it for them', async () => {
+  const { copies, create, projectPath, read, write } = openCopies()
+  const [first, second, third] = [await create('first'), await create('second'), await create('third')]
+  for (const { worktreePath } of [first, second, third]) write({ 'a.txt': `${worktreePath}\n` }, worktreePath)
+  write({ 'c.txt': 'third\n' }, third.worktreePath)
+  const integrate = async (copy: typeof first, ...others: (typeof first)[]) =>
+    (await copies.integrate(projectPath, copy, 'Change', others)).status
+  expect(await integrate(first, second, third)).toBe('integrated')
+  expect(await integrate(second, third)).toBe('conflict')
+  expect(await integrate(third, second)).toBe('waiting')
+  write({ 'a.txt': 'solved\n' }, second.worktreePath)
+  expect(await integrate(second, third)).toBe('integrated')
+  expect(await integrate(third)).toBe('conflict')
+  write({ 'a.txt': 'solved again\n' }, third.worktreePath)
+  expect(await integrate(third)).toBe('integrated')
+  expect([read('a.txt'), read('c.txt')]).toEqual(['solved again\n', 'third\n'])
+})
+
 test('An agent may rename the branch of its copy, and what the person has undone meanwhile does not come back', async () => {
   const { copies, create, git, projectPath, read, status, write } = openCopies()
   write({ 'b.txt': 'tried\n' })

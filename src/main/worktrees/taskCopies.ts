@@ -112,9 +112,15 @@ export class TaskCopies {
     return Number((await runGit(worktreePath, ['rev-list', '--count', `${base}..HEAD`])).stdout) > 0
   }
 
-  async integrate(workspaceRoot: string, copy: TaskCopy, title: string): Promise<Integration> {
+  /** `others` are the copies of tasks that are being done meanwhile. */
+  async integrate(
+    workspaceRoot: string,
+    copy: TaskCopy,
+    title: string,
+    others: readonly TaskCopy[] = [],
+  ): Promise<Integration> {
     const { checkout } = await requirePlace(workspaceRoot)
-    return integrateCopy({ checkout, copy, title, author: gitService.readAuthor(this.#needs.config) })
+    return integrateCopy({ checkout, copy, others, title, author: gitService.readAuthor(this.#needs.config) })
   }
 
   /** With all that it holds. What fails is logged, and the rest is removed all the same. */
