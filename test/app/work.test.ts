@@ -87,6 +87,9 @@ test('a newcomer gets from the first start to a mended file, and finds everythin
   await send(page, 'report')
   await page.getByRole('button', { name: 'Make a PDF' }).click()
   await page.getByText(/^pretend-report-\w+\.pdf$/).waitFor()
+  // Its text can be marked and copied.
+  await page.locator('.textLayer').getByText(/\w{3}/).first().click({ clickCount: 3, force: true })
+  expect(await page.evaluate('getSelection().toString()')).toMatch(/\w/)
   await page.getByRole('button', { name: 'Hide the panel' }).click()
 
   await page.getByRole('button', { name: 'More' }).click()
