@@ -1,7 +1,10 @@
+import { setTimeout as delay } from 'node:timers/promises'
 import type { SessionChanges } from './sessionChanges.ts'
 import type { SessionRecord } from './sessionRecord.ts'
 import type { SessionServices } from './sessionServices.ts'
 
+/** A model on one's own computer answers one question after the other, and the person's comes first. */
+const HEAD_START_MS = 500
 const TIMEOUT_MS = 30_000
 const MAX_LENGTH = 120
 /** More of a message says no more about its subject. */
@@ -43,6 +46,8 @@ export class SessionTitles {
   async #askForTitle({ id, providerId, modelId }: SessionRecord, message: string, derived: string): Promise<void> {
     const { askOnce, changes } = this.#needs
     if (!askOnce || !providerId || !modelId) return
+    const { signal } = this.#disposing
+    await delay(HEAD_START_MS, undefined, { signal, ref: false })
     const { text, use } = await askOnce({
       systemPrompt: INSTRUCTIONS,
       userPrompt: message,
@@ -50,7 +55,7 @@ export class SessionTitles {
       modelId,
       thinking: false,
       timeoutMs: TIMEOUT_MS,
-      signal: this.#disposing.signal,
+      signal,
     })
     await changes.charge(id, use)
     const generated = normalizeGeneratedTitle(text)
