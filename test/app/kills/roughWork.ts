@@ -230,6 +230,7 @@ export class RoughWork {
     ])
     const delivery = this.#pick([undefined, 'queue', 'steer'] as const)
     const canCreate = sessions.length + this.#creations < 3
+    // On a full disk, agents say in their plans why they cannot go on, and wait for the person.
     if (this.#random() < 0.2 && !this.#disk)
       return this.#undertakings.beginOrDisturb(this.#commonPlace, !this.#computer.browser)
     if (canCreate && chance < 0.05) return this.#createInProject()
