@@ -1,6 +1,10 @@
 import { delimiter, isAbsolute, join, resolve } from 'node:path'
 import { isPathInside } from '@loomdesk/engine-shared'
 
+/** Git sets them for its hooks, `bisect run` and `rebase --exec`. Every git below would work in that one repository. */
+const REPOSITORY_OF_GIT =
+  /^GIT_(?:DIR|WORK_TREE|COMMON_DIR|INDEX_FILE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES|PREFIX)$/
+
 /**
  * The person's own environment, without what opens the application's stored secrets. `npm start` adds npm's variables to
  * it, and the programs of this project and of each folder above. With these, their commands would run another Node.js
@@ -17,7 +21,7 @@ export function getUserEnvironment(
     isAbsolute(folder) && folder.endsWith(programs) && isPathInside(resolve(folder, '../..'), project)
   const isStartedByNpm = env.npm_lifecycle_event !== undefined
   const entries = Object.entries(env)
-    .filter(([name]) => name !== 'LOOMDESK_SECRET_PASSPHRASE')
+    .filter(([name]) => name !== 'LOOMDESK_SECRET_PASSPHRASE' && !REPOSITORY_OF_GIT.test(name))
     .filter(([name]) => !(isStartedByNpm && /^(?:npm_.*|INIT_CWD|NODE)$/.test(name)))
     .map(([name, value]) => {
       if (name.toUpperCase() !== 'PATH') return [name, value]

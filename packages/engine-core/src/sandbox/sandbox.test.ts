@@ -117,7 +117,8 @@ test('commands run on the tools of the person, not on those of this project or w
   const execPath = '/src/app/node_modules/node/bin/node'
   const added = ['/src/app/node_modules/.bin', '/src/node_modules/.bin', '/node_modules/.bin']
   const PATH = [...added, own.PATH].join(delimiter)
-  expect(getUserEnvironment({ ...own, PATH, LOOMDESK_SECRET_PASSPHRASE: 'secret' }, execPath)).toEqual(own)
+  const ofHook = { GIT_DIR: '/another/.git', GIT_INDEX_FILE: '/another/.git/index' }
+  expect(getUserEnvironment({ ...own, ...ofHook, PATH, LOOMDESK_SECRET_PASSPHRASE: 'secret' }, execPath)).toEqual(own)
 
   const variables = { npm_lifecycle_event: 'start', npm_config_cache: '/c', INIT_CWD: '/app', NODE: '/app/node' }
   expect(getUserEnvironment({ ...own, ...variables, PATH }, execPath)).toEqual({ PATH: own.PATH, EDITOR: 'vi' })
