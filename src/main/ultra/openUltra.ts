@@ -205,11 +205,13 @@ export function openUltra(needs: Needs) {
     onTaskError: (sessionId, itemId, error) =>
       log.error({ err: error, sessionId, itemId }, 'A task of a plan has left something behind'),
     async prepareWorkspace(assignment, { id: itemId }) {
-      const { sessionId, assignmentId } = assignment
+      const { sessionId, assignmentId, phase } = assignment
       const record = sessions.store.requireRecord(sessionId)
       const { workspaceRoot } = record
       const copy = readCopy(assignment)
       if (copy && (await copies.isOf(workspaceRoot, copy))) return copy
+      // A new one would hold nothing to review, and could take the place of what is left of this one.
+      if (copy && phase === 'review') return undefined
       const repository = await findCopied(record)
       if (repository === undefined) return undefined
       const projectPath = await findOrigin(record)

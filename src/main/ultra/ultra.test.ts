@@ -92,6 +92,16 @@ test('Agents end with a stop or with the application, and their tasks go on in t
   expect([places.length, new Set(places).size]).toEqual([4, 1])
 })
 
+test('What an agent has done stays where it is when it has made its copy a repository of its own', async () => {
+  const { invoke, readStatuses, server, sessionId } = await openPlan({ x: {} })
+  play(server, { x: [run('rm .git; git init --quiet; echo x > x')] })
+  await invoke('session:planSetAuto', { sessionId, mode: 'auto' })
+  await expect.poll(readStatuses, { timeout: 30_000 }).toEqual(['blocked'])
+  const { items } = await invoke('session:planGet', { sessionId })
+  const [, copy = ''] = /^The copy with the work on this task is gone: (.+)$/m.exec(items[0]?.note ?? '') ?? []
+  expect(readFileSync(join(copy, 'x'), 'utf8')).toBe('x\n')
+})
+
 test('After an outage, the person lets all tasks be tried again at once, with their descriptions', async () => {
   const { asked, invoke, readStatuses, server, sessionId } = await openPlan(
     { x: { note: 'As in the old one.' }, y: {}, z: { dependsOn: ['x'] } },
