@@ -175,3 +175,21 @@ test('Changes within a submodule are not lost with the copy', async () => {
   const result = await copies.integrate(projectPath, copy, 'Change')
   expect(result).toMatchObject({ status: 'conflict', reason: expect.stringMatching(/: my lib$/) })
 })
+
+test('What lies in a repository that an agent has made is not lost with the copy', async () => {
+  const { copies, create, projectPath, read } = openCopies()
+  const copy = await create()
+  createRepository(join(copy.worktreePath, 'web'), { 'index.html': 'Hello' })
+  createRepository(join(copy.worktreePath, 'empty'), {})
+  createRepository(join(copy.worktreePath, 'added'), { page: 'Page' })
+  gitIn(copy.worktreePath, 'add', 'added')
+  const integrate = () => copies.integrate(projectPath, copy, 'Begin the website')
+  expect(await integrate()).toMatchObject({
+    status: 'conflict',
+    reason: expect.stringMatching(/: empty, web, added\./),
+  })
+  gitIn(copy.worktreePath, 'rm', '--cached', '--force', '--quiet', 'added')
+  for (const name of ['web', 'empty', 'added']) rmSync(join(copy.worktreePath, name, '.git'), { recursive: true })
+  expect(await integrate()).toMatchObject({ status: 'integrated' })
+  expect([read('web/index.html'), read('added/page')]).toEqual(['Hello', 'Page'])
+})
