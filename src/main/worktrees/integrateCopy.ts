@@ -11,6 +11,7 @@ import { readBranch, unlessRefused } from './findPlace.ts'
 import { SNAPSHOT_MESSAGE } from './findWork.ts'
 import { captureCheckout, commitSnapshot, type Snapshot } from './takeSnapshot.ts'
 import { listCopyNotes, readCopyNote, writeCopyNote } from './copyNotes.ts'
+import { listMadeRepositories } from './madeRepositories.ts'
 import { listConflicts } from './worktreeManager.ts'
 
 /** A worktree with a branch of its own, in which one task is done. */
@@ -51,7 +52,7 @@ export async function integrateCopy(request: Request): Promise<Integration> {
   const [unsolved, inside, made] = await Promise.all([
     listUnsolved(copy),
     listChangedSubmodules(copy.worktreePath),
-    listMadeRepositories(copy),
+    readCopyNote(copy.worktreePath, copy.branch, 'base').then((base) => listMadeRepositories(copy.worktreePath, base)),
   ])
   if (unsolved.length > 0) return { status: 'conflict', reason: describeConflict(unsolved) }
   if (inside.length > 0) {
@@ -182,12 +183,7 @@ interface Change {
 }
 
 async function listChanged(checkout: string, from: string, to: string): Promise<Change[]> {
-  return readChanges(
-    await runGit(checkout, ['diff-tree', '-r', '-z', '--raw', '--no-renames', '--no-abbrev', from, to]),
-  )
-}
-
-function readChanges({ stdout }: { stdout: string }): Change[] {
+  const { stdout } = await runGit(checkout, ['diff-tree', '-r', '-z', '--raw', '--no-renames', '--no-abbrev', from, to])
   const fields = splitList(stdout)
   return fields.flatMap((field, index) => {
     if (index % 2 === 1) return []
@@ -332,19 +328,4 @@ async function listChangedSubmodules(copy: string): Promise<string[]> {
   if (!existsSync(join(copy, '.gitmodules'))) return []
   const { stdout } = await runGit(copy, ['status', '--porcelain=v2', '-z', '--no-renames', '--ignore-submodules=none'])
   return splitList(stdout).flatMap((entry) => /^1 .. S(?:.M.|..U) (?:\S+ ){5}([^]+)$/.exec(entry)?.[1] ?? [])
-}
-
-/**
- * Some programs make one for whoever begins an application with them. Git keeps the number of its last commit, if it has any,
- * and none of its files.
- */
-async function listMadeRepositories({ worktreePath, branch }: TaskCopy): Promise<string[]> {
-  const run = (...args: string[]) => runGit(worktreePath, args)
-  const untracked = splitList((await run('ls-files', '--others', '--exclude-standard', '-z')).stdout)
-  const made = untracked.filter((path) => path.endsWith('/')).map((path) => path.slice(0, -1))
-  const base = await readCopyNote(worktreePath, branch, 'base')
-  // A submodule can be fetched again.
-  if (base === undefined || existsSync(join(worktreePath, '.gitmodules'))) return made
-  const added = await run('diff-index', '--cached', '-z', '--raw', '--no-renames', '--diff-filter=A', base)
-  return [...made, ...readChanges(added).flatMap(({ mode, path }) => (mode === '160000' ? path : []))]
 }

@@ -71,6 +71,23 @@ test('A session in a copy works in its own folder of it, and what it has done co
   expect(await worktrees.copies.findWork(id)).toEqual({ changes: 0, commits: 0, ignored: [] })
 })
 
+test('Work does not come back without the files of a repository that the agent has made', async () => {
+  const { id: sessionId, worktreePath = '' } = await create()
+  createRepository(join(worktreePath, 'web'), { 'index.html': 'Hello' })
+  const refusal = 'whose files would stay behind: web'
+  const bringBack = () => world.invoke('worktree:bringBack', { sessionId })
+  await expect(bringBack()).rejects.toThrow(refusal)
+  gitIn(worktreePath, 'add', '--all')
+  gitIn(worktreePath, 'commit', '--quiet', '--message=Begin the website')
+  await expect(world.invoke('worktree:previewBringBack', { sessionId })).rejects.toThrow(refusal)
+  await expect(bringBack()).rejects.toThrow(refusal)
+
+  gitIn(worktreePath, 'rm', '--cached', '--quiet', 'web')
+  rmSync(join(worktreePath, 'web/.git'), { recursive: true })
+  await bringBack()
+  expect(readFileSync(join(projectPath, 'web/index.html'), 'utf8')).toBe('Hello')
+})
+
 test('Before an agent merges a copy, people read whose work it is and which branch gets it', async () => {
   const sessionId = await world.create('auto')
   const draft = { projectPath, kind: 'session' as const, environmentId: 'local', title: 'Mend b' }

@@ -14,6 +14,7 @@ import type { SessionManager, SessionRecord } from '../sessions/index.ts'
 import { carryOver } from './carryOver.ts'
 import { findPlace, requirePlace } from './findPlace.ts'
 import { findIgnored, findWork, listChanges } from './findWork.ts'
+import { refuseMadeRepositories } from './madeRepositories.ts'
 import { placeSession } from './placeSession.ts'
 import { isSameFolder } from './registrations.ts'
 import type { UnfinishedCopies } from './unfinishedCopies.ts'
@@ -138,6 +139,7 @@ export class SessionCopies {
     if (!(await gitService.listBranches(worktreePath)).includes(baseBranch)) {
       throw localizedError(`There is no branch "${baseBranch}".`, 'worktree.unknownBranch', { branch: baseBranch })
     }
+    await refuseMadeRepositories(worktreePath, baseBranch)
     const start = await runGit(worktreePath, ['merge-base', `refs/heads/${baseBranch}`, 'HEAD'])
     const [files, commits, changes] = await Promise.all([
       gitService.listChanges(worktreePath, start.stdout.trim()),
@@ -161,6 +163,7 @@ export class SessionCopies {
         throw localizedError('The agent is working. Bring its work back after the turn.', 'worktree.working')
       }
       const { worktreePath, baseBranch, title } = this.#requireReturn(sessionId)
+      await refuseMadeRepositories(worktreePath, baseBranch)
       // What is changed within a submodule has to be committed there first.
       const changes = await listChanges(worktreePath, { ignoreSubmodules: true })
       try {

@@ -12,6 +12,7 @@ import { addSubmodules } from './addSubmodules.ts'
 import { findOverwritten } from './findOverwritten.ts'
 import { emptyWithoutRepository, readBranch, refuseWithoutGit, unlessRefused } from './findPlace.ts'
 import { countOwnCommits, findIgnored, listChanges } from './findWork.ts'
+import { refuseMadeRepositories } from './madeRepositories.ts'
 import { isSameFolder, readRegistrations, type Registration } from './registrations.ts'
 import type { WorktreeFolders } from './worktreeFolders.ts'
 
@@ -198,6 +199,7 @@ export class WorktreeManager {
       const message = `Worktree at ${worktreePath} is not on a branch (detached HEAD).`
       throw localizedError(message, 'worktree.detached', { path: worktreePath })
     }
+    await refuseMadeRepositories(checkout, baseBranch)
     if ((await listChanges(checkout)).length > 0) {
       const message = `Worktree at ${worktreePath} has uncommitted changes. Commit or discard them before integrating.`
       throw localizedError(message, 'worktree.uncommitted', { path: worktreePath })

@@ -56,6 +56,8 @@ const en = {
     isLocked: 'Git has this copy locked: {{path}}',
     isProject: 'This is the project itself: {{path}}',
     locked: 'The copy of the branch “{{branch}}” is missing, but git has it locked: {{path}}',
+    madeRepositories:
+      'These folders are git repositories of their own, and their files would stay behind: {{folders}}. Have the agent make them part of this one, or have git ignore them.',
     mergeFailed: '“{{baseBranch}}” was not changed: {{reason}}',
     merging: 'A merge or rebase is under way in {{path}}. Finish or abort it first.',
     contested: 'Another task is just changing the same files: {{files}}.',
@@ -134,6 +136,8 @@ const es: typeof en = {
     isLocked: 'Git tiene bloqueada esta copia: {{path}}',
     isProject: 'Este es el propio proyecto: {{path}}',
     locked: 'Falta la copia de la rama «{{branch}}», pero git la tiene bloqueada: {{path}}',
+    madeRepositories:
+      'Estas carpetas son repositorios git propios, y sus archivos se quedarían atrás: {{folders}}. Pide al agente que los incorpore a este, o que git los ignore.',
     mergeFailed: '«{{baseBranch}}» no ha cambiado: {{reason}}',
     merging: 'Hay una fusión o un rebase en curso en {{path}}. Termínalo o cancélalo antes.',
     contested: 'Otra tarea está cambiando ahora los mismos archivos: {{files}}.',
