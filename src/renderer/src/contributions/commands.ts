@@ -23,6 +23,8 @@ export interface Command {
   danger: boolean
   /** It asks for more before it does anything. */
   asks: boolean
+  /** Few people need it, or not often. */
+  isRare: boolean
   order: number
   run(): void
 }
@@ -78,7 +80,7 @@ function useDescribed<Given extends unknown[]>(
   const now = useContext(CircumstancesContext)
   const workbench = useWorkbench()
   const described = useAvailable(definitions, ...given).map((definition) => {
-    const { id, danger = false, asks = false, order = 0, on, run } = definition
+    const { id, danger = false, asks = false, isRare = false, order = 0, on, run } = definition
     const { label, icon } = { ...definition, ...(on?.when(now, ...given) && on) }
     const binding = keybindings[id] ?? null
     return {
@@ -89,6 +91,7 @@ function useDescribed<Given extends unknown[]>(
       shortcut: formatKeybinding(binding, isMac) || undefined,
       danger,
       asks,
+      isRare,
       order,
       run: () =>
         void tellFailure(

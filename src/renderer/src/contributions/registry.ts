@@ -87,6 +87,8 @@ export interface CommandOf<Given extends unknown[]> extends Look, Availability<G
   danger?: true
   /** It asks for more before it does anything. A question whether the person is sure does not count. */
   asks?: true
+  /** Few people need it, or not often: in the menus of sessions it stands one step deeper. */
+  isRare?: true
   /** Those with a lower one stand higher, and in menus apart from the others. 0 unless given. */
   order?: number
   /** For a switch: how it looks while it is on. */

@@ -53,6 +53,7 @@ contribute('chat', {
     conversationSummary: {
       label: 'workspace.showSummary',
       icon: ChartNoAxesColumn,
+      isRare: true,
       order: 1,
       when: (_, { id }) => chatActions.getState().sessionId === id,
       on: { when: () => chatActions.getState().summaryOpen, label: 'workspace.hideSummary' },
@@ -61,6 +62,7 @@ contribute('chat', {
     exportDiagnostics: {
       label: 'diagnostics.command',
       icon: Stethoscope,
+      isRare: true,
       order: 1,
       when: (_, { id }) => chatActions.getState().sessionId === id,
       run: () => chatActions.getState().run('exportDiagnostics'),

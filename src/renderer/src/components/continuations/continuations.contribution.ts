@@ -42,6 +42,7 @@ contribute('continuations', {
     changeRole: {
       label: 'continuation.toPlan',
       icon: Tag,
+      isRare: true,
       order: 2,
       when: (_, { role }) => role === 'chat' || role === 'plan',
       on: { when: (_, { role }) => role === 'plan', label: 'continuation.toChat' },

@@ -7,6 +7,7 @@ contribute('exports', {
     exportConversation: {
       label: 'conversationExport.command',
       icon: FileDown,
+      isRare: true,
       order: 2,
       run: (_, { id }) => exportConversation(id),
     },

@@ -7,6 +7,7 @@ contribute('mailbox', {
     sendToSession: {
       label: 'mailbox.command',
       icon: Send,
+      isRare: true,
       order: 2,
       asks: true,
       run: ({ openDialog }, session) => openDialog(SendMessageDialog, { session }),

@@ -1,6 +1,14 @@
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
+import { Ellipsis } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
-import { cn, DropdownMenuSeparator, EditableTitle } from '../../components/ui/index.ts'
+import {
+  cn,
+  DropdownMenuSeparator,
+  DropdownMenuSub,
+  DropdownMenuSubContent,
+  DropdownMenuSubTrigger,
+  EditableTitle,
+} from '../../components/ui/index.ts'
 import { i18n, useTranslation } from '../../i18n/index.ts'
 import {
   isWaitingHumanInteraction,
@@ -84,10 +92,20 @@ export const SessionRow = memo(function SessionRow({
 /** What can be done with a session from any menu. Other entries stand before what takes something away. */
 export function SessionMenuItems({ session, children }: { session: SessionSummary; children?: ReactNode }) {
   const commands = useSessionCommands(session)
+  const { t } = useTranslation()
   const dangers = commands.filter(({ danger }) => danger)
+  const rare = commands.filter(({ isRare }) => isRare)
   return (
     <>
-      <CommandItems commands={commands.filter(({ danger }) => !danger)} />
+      <CommandItems commands={commands.filter(({ danger, isRare }) => !danger && !isRare)} />
+      {rare.length > 0 && (
+        <DropdownMenuSub>
+          <DropdownMenuSubTrigger icon={Ellipsis}>{t('workspace.more')}</DropdownMenuSubTrigger>
+          <DropdownMenuSubContent>
+            <CommandItems commands={rare} />
+          </DropdownMenuSubContent>
+        </DropdownMenuSub>
+      )}
       <ProjectMembershipItems session={session} />
       {children}
       {dangers.length > 0 && <DropdownMenuSeparator />}
