@@ -13,6 +13,7 @@ import {
   TabsList,
   TabsTrigger,
   EditableTitle,
+  useBeginning,
 } from './index.ts'
 
 function Rows() {
@@ -43,6 +44,18 @@ const output = Array.from(
   { length: 40 },
   (_, line) => `test/login.test.ts:${line + 1}  redirects to the page asked for`,
 )
+
+function LongList() {
+  const { shown, more } = useBeginning(output, 3)
+  return (
+    <div>
+      {shown.map((line) => (
+        <p key={line}>{line}</p>
+      ))}
+      {more}
+    </div>
+  )
+}
 
 export default {
   title: 'Blocks and rows',
@@ -89,6 +102,7 @@ export default {
       </div>
     ),
     'Rows that take a new name': <Rows />,
+    'Beginning of a long list': <LongList />,
     'Scroll area': (
       <ScrollArea
         aria-label="Output"
