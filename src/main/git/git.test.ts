@@ -142,7 +142,11 @@ test('A part of a repository is seen, committed and discarded without the rest',
   // Nobody has told git a name, and it must not make one up.
   run('config', 'user.useConfigOnly', 'true')
   await expect(gitService.commit(part, { message: 'Part' }, openTestBase().config)).rejects.toThrow('git.noAuthor')
+  write({ '.git/index.lock': '' })
+  await expect(gitService.commit(part, { message: 'Part' }, config)).rejects.toThrow('git.locked')
+  rmSync(join(folder, '.git', 'index.lock'))
   const { hash } = await gitService.commit(part, { message: 'Part' }, config)
+  await expect(gitService.commit(part, { message: 'Part' }, config)).rejects.toThrow('git.nothingToCommit')
   expect(run('show', '--format=%H %an %ce', '--name-only', 'HEAD')).toBe(
     `${hash} Ana ana@b.example\n\npart/b.txt\npart/c.txt\n`,
   )

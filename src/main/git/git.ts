@@ -2,14 +2,14 @@ import { GitError, readFilters as readGitFilters, runGit, type GitRun } from '@l
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { localizedError, parseLocalizedError } from '@loomdesk/ipc'
 
-/** Runs git in a folder and answers what it prints. Why there is no git, no folder or no repository, people can read. */
+/** Runs git in a folder and answers what it prints. People can read what is in its way: no git, no folder, another program. */
 export async function git(folder: string, args: readonly string[], options?: GitRun): Promise<string> {
-  return (await explainMissing(folder, runGit(folder, args, options))).stdout
+  return (await explainHindrance(folder, runGit(folder, args, options))).stdout
 }
 
-export const readFilters = (folder: string) => explainMissing(folder, readGitFilters(folder))
+export const readFilters = (folder: string) => explainHindrance(folder, readGitFilters(folder))
 
-async function explainMissing<T>(folder: string, answer: Promise<T>): Promise<T> {
+async function explainHindrance<T>(folder: string, answer: Promise<T>): Promise<T> {
   try {
     return await answer
   } catch (error) {
@@ -19,6 +19,10 @@ async function explainMissing<T>(folder: string, answer: Promise<T>): Promise<T>
     }
     if (/^fatal: cannot change to .*: No such file or directory$/m.test(error.message)) {
       throw localizedError(`The folder "${folder}" is no longer there.`, 'git.folderGone', { folder }, error)
+    }
+    const [, lock] = /^fatal: Unable to create '(.+\.lock)': File exists/m.exec(error.message) ?? []
+    if (lock !== undefined) {
+      throw localizedError(`Another program is using the repository: ${lock}`, 'git.locked', { lock }, error)
     }
     if (!/^fatal: not a git repository/m.test(error.message)) throw error
     // A copy names the repository that it was made of.

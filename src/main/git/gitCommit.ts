@@ -74,8 +74,14 @@ async function run(folder: string, args: readonly string[], message: string, set
   try {
     await git(folder, commit, { input: message, settings, asPerson: true })
   } catch (error) {
-    if (!(error instanceof GitError) || !error.message.includes('Please tell me who you are')) throw error
-    throw localizedError('Git does not know who you are. Say it in the settings.', 'git.noAuthor', undefined, error)
+    if (!(error instanceof GitError)) throw error
+    if (error.message.includes('Please tell me who you are')) {
+      throw localizedError('Git does not know who you are. Say it in the settings.', 'git.noAuthor', undefined, error)
+    }
+    if (/^(?:nothing (?:added )?|no changes added )to commit/m.test(error.message)) {
+      throw localizedError('There is nothing to commit.', 'git.nothingToCommit', undefined, error)
+    }
+    throw error
   }
   return { hash: (await git(folder, ['rev-parse', 'HEAD'])).trim() }
 }

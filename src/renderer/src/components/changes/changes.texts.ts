@@ -76,6 +76,9 @@ const en = {
     inConflict: '“{{path}}” still holds both versions of a merge. Choose what is to stay, then commit.',
     noAuthor:
       'Git does not know who you are. Write your name and your e-mail into the settings, under “Workspace”, and commit again.',
+    locked:
+      'Another program is working in this repository. Try again in a moment. If none is, one has left “{{lock}}” behind, which you can delete.',
+    nothingToCommit: 'There is nothing to commit any more.',
     merging: 'A merge or rebase is under way in this repository. Finish or abort it first.',
     working: 'An agent is still working in this folder. You can discard the changes when it has finished.',
   },
@@ -160,6 +163,9 @@ const es: typeof en = {
       '«{{path}}» todavía contiene las dos versiones de una fusión. Elige qué se queda y haz el commit después.',
     noAuthor:
       'Git no sabe quién eres. Escribe tu nombre y tu correo en los ajustes, en «Espacio de trabajo», y repite el commit.',
+    locked:
+      'Otro programa está trabajando en este repositorio. Vuelve a intentarlo en un momento. Si no hay ninguno, alguno ha dejado «{{lock}}», que puedes eliminar.',
+    nothingToCommit: 'Ya no hay nada de lo que hacer un commit.',
     merging: 'Hay una fusión o un rebase en curso en este repositorio. Termínalo o cancélalo antes.',
     working: 'Un agente sigue trabajando en esta carpeta. Podrás descartar los cambios cuando termine.',
   },
