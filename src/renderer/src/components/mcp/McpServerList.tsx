@@ -1,8 +1,10 @@
-import type { McpServerEntry, McpServerStatus } from '@loomdesk/ipc/areas/mcp'
+import type { McpServerEntry, McpServerProblem, McpServerStatus } from '@loomdesk/ipc/areas/mcp'
+import type { TFunction } from 'i18next'
 import { Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, translateMessage } from '../../ipc/index.ts'
+import { translateEngineText } from '../sessions/translateEngineText.ts'
 import { OpenRow } from '../ui/OpenRow.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, Icon } from '../ui/index.ts'
@@ -94,10 +96,13 @@ function ServerRow({ server, status, onOpen, onSignIn, onRevoke }: ServerRowProp
         <span className="block truncate text-secondary text-muted">
           {server.transport === 'stdio' ? [server.command, ...server.args].join(' ') : server.url}
         </span>
-        {problem && (
-          <span className="line-clamp-2 text-secondary text-warning">{t(`mcp.problem.${problem.kind}`, problem)}</span>
-        )}
+        {problem && <span className="line-clamp-2 text-secondary text-warning">{describeProblem(t, problem)}</span>}
       </OpenRow>
     </div>
   )
+}
+
+function describeProblem(t: TFunction, problem: McpServerProblem): string {
+  if (problem.kind !== 'failed') return t(`mcp.problem.${problem.kind}`, problem)
+  return t('mcp.problem.failed', { message: translateEngineText(problem.message) })
 }

@@ -54,6 +54,7 @@ const en = {
       closed: 'Open Chrome, and allow remote debugging under chrome://inspect/#remote-debugging.',
       missing: 'Chrome is not on this computer.',
     },
+    ended: 'The program ends by itself.',
     problem: {
       'not-found': 'Not found: {{program}}',
       'sign-in': 'Asks for a sign-in',
@@ -119,6 +120,7 @@ const es: typeof en = {
       closed: 'Abre Chrome y permite la depuración remota en chrome://inspect/#remote-debugging.',
       missing: 'Chrome no está en este equipo.',
     },
+    ended: 'El programa termina por sí solo.',
     problem: {
       'not-found': 'No se encuentra: {{program}}',
       'sign-in': 'Pide iniciar sesión',

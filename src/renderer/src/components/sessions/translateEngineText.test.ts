@@ -39,6 +39,11 @@ test.each([
   expect(translateEngineText(`editor: ${sentence}`)).toBe(`editor: ${spanish}`)
 })
 
+test('a server that does not answer is told in words', async () => {
+  await setLanguage('es')
+  expect(translateEngineText('fetch failed (ECONNREFUSED)')).toBe('El servidor no responde.')
+})
+
 test('a refusal reads as the window says it, and half a mark of one as it stands', async () => {
   const refusal = 'The folder does not exist: /nowhere ⟦i18n:folderChange.missing {"path":"/nowhere"}⟧'
   expect(translateEngineText(refusal)).toBe('There is no folder /nowhere.')

@@ -46,6 +46,8 @@ const sentences = [
   [/Blocked SSRF attempt: \S+ could not resolve hostname "(?<site>[^"\n]+)" \([^"\n]*\)/g, 'tool.errorNoSite'],
   [/Blocked SSRF attempt: (?<site>\S+) (?:targets localhost|resolves to a private)[^"\n)]*\)/g, 'tool.errorOwnNetwork'],
   [/^denied by user$/g, 'tool.errorDenied'],
+  [/^fetch failed(?: \(\w+\))?$/g, 'common.noAnswer'],
+  [/^MCP process exited for "[^"\n]*" \(code=\w+, signal=\w+\)\./g, 'mcp.ended'],
   [/^The application was closed while the agent worked\.$/g, 'agents.closed'],
   [/^The agent reached its limit of steps before it had finished\.$/g, 'agents.stepLimit'],
   [
