@@ -208,6 +208,7 @@ const en = {
     busyUntil: 'The provider takes no requests until {{time}}.',
     connection: 'The connection to the provider failed.',
     context: 'The conversation is too long for this model. Choose one that takes more, or begin a new session.',
+    cutShort: 'It was closed before the answer was complete.',
     credit: 'Your credit with the provider is used up.',
     images: 'The model does not take the images in this conversation.',
     key: 'The provider does not accept the API key.',
@@ -526,6 +527,7 @@ const es: typeof en = {
     connection: 'Ha fallado la conexión con el proveedor.',
     context:
       'La conversación es demasiado larga para este modelo. Elige uno que admita más o empieza una sesión nueva.',
+    cutShort: 'Se ha cerrado antes de que la respuesta estuviera completa.',
     credit: 'Tu saldo con el proveedor se ha agotado.',
     images: 'El modelo no admite las imágenes de esta conversación.',
     key: 'El proveedor no acepta la clave de API.',

@@ -60,6 +60,7 @@ const sentences = [
   [/la sesión ya no está activa/g, 'tool.errorSessionEnded'],
   [/La pregunta se canceló porque el turno se detuvo/g, 'tool.errorQuestionCancelled'],
   [/^The plan is used up for now\.$/g, 'turnError.planUsedUp'],
+  [/The connection was closed before the answer was complete\./g, 'turnError.cutShort'],
   [/The provider withheld the answer: its content filter refused it\./g, 'turnError.filtered'],
   [/The request timed out: the provider said nothing for (?<seconds>[\d.]+) seconds\./g, 'turnError.silent'],
   [
