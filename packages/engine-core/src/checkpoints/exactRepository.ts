@@ -24,6 +24,12 @@ const MAX_BYTES = 50 * 1024 * 1024
  */
 const LOOKS_AT_ONCE = 32
 
+/**
+ * With 100,000 files, the sum over an index takes as long as the rest of its writing. Only `git fsck` looks at it. Older versions
+ * than 2.40 write it all the same.
+ */
+const withoutIndexSum: GitSetting = ['index.skipHash', 'true']
+
 /** The files of a folder as they were. */
 export interface Capture {
   tree: string
@@ -379,7 +385,7 @@ export class ExactRepository {
       index,
       ...run,
       filters: settings,
-      settings: snapshotSettings,
+      settings: [...snapshotSettings, withoutIndexSum],
       maxBytes: Infinity,
     })
     return stdout
