@@ -31,6 +31,8 @@ export class FolderWatch {
   #isStale = true
   #isAtWork = false
   #isClosed = false
+  /** Whether the system has refused to watch a folder since the last start. */
+  #lacksWatchers = false
   #blindRescan: NodeJS.Timeout | undefined
   isWatching = false
 
@@ -46,6 +48,7 @@ export class FolderWatch {
     this.#isClosed = true
     openWatches.delete(this)
     this.#unwatch('')
+    this.#endBlindness()
   }
 
   /** Begins anew, because changes were missed. */
@@ -67,8 +70,10 @@ export class FolderWatch {
     this.#isStale = false
     this.#unwatch('')
     this.#pending.clear()
+    this.#lacksWatchers = false
     if (watchesTrees) this.#watch('')
     else await this.#enter([''])
+    if (!this.#lacksWatchers) this.#endBlindness()
 
     const wasWatching = this.isWatching
     this.isWatching = this.#watchers.has('')
@@ -162,7 +167,14 @@ export class FolderWatch {
   }
 
   #goBlind(): void {
+    if (this.#isClosed) return
+    this.#lacksWatchers = true
     this.#blindRescan ??= setInterval(() => this.#tell('rescan'), BLIND_RESCAN_MS).unref()
+  }
+
+  #endBlindness(): void {
+    clearInterval(this.#blindRescan)
+    this.#blindRescan = undefined
   }
 
   #unwatch(folder: string): void {
@@ -172,9 +184,6 @@ export class FolderWatch {
       watcher.close()
       this.#watchers.delete(path)
     }
-    if (folder !== '') return
-    clearInterval(this.#blindRescan)
-    this.#blindRescan = undefined
   }
 
   #note(folder: string, event: string, name: string | undefined): void {

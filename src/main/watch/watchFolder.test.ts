@@ -1,9 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import fs, { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { dirname, join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { useFolder } from '../../../test/support/folder.ts'
-import { watchFolder } from './index.ts'
+import { listUnwatchedFolders, watchFolder } from './index.ts'
 
 /** Watches a folder, and answers what was told since the last question as "kind path". */
 async function follow(folder: string) {
@@ -28,6 +29,17 @@ function write(root: string, ...paths: string[]): void {
     mkdirSync(dirname(join(root, path)), { recursive: true })
     writeFileSync(join(root, path), 'text')
   }
+}
+
+function refuseNextWatch(): void {
+  const watch = vi.spyOn(fs, 'watch').mockImplementationOnce(() => {
+    throw Object.assign(new Error('System limit for number of file watchers reached'), { code: 'ENOSPC' })
+  })
+  syncBuiltinESMExports()
+  onTestFinished(() => {
+    watch.mockRestore()
+    syncBuiltinESMExports()
+  })
 }
 
 test('tells what comes, changes and goes, in folders that have just been made or moved here, too', async () => {
@@ -69,14 +81,17 @@ test('leaves out history, installed packages and the folders that git ignores', 
   expect(await expectTold('changed web/a.ts')).toEqual(['changed web/a.ts'])
 })
 
-test('a folder may vanish and come back', async () => {
+test('a folder may vanish and come back while the system has no watchers left', async () => {
   const root = join(useFolder(), 'root')
   write(root, 'a/b.ts')
   const { expectTold } = await follow(root)
+  refuseNextWatch()
   rmSync(root, { recursive: true })
   await expectTold('rescan')
+  expect(listUnwatchedFolders()).toEqual([root])
   write(root, 'a/b.ts')
   await expectTold('rescan')
+  await expect.poll(listUnwatchedFolders).toEqual([])
   write(root, 'a/b.ts')
   expect(await expectTold('changed a/b.ts')).toEqual(['changed a/b.ts'])
 })
