@@ -21,8 +21,13 @@ const menuPath = '/MenuBar'
 export async function openBusTray(options: TrayOptions, { giveUpAfterMs = 10_000 } = {}): Promise<Tray> {
   const bus = await SessionBus.connect()
   const tray = new BusTray(bus, options, giveUpAfterMs)
-  await tray.start()
-  return tray
+  try {
+    await tray.start()
+    return tray
+  } catch (error) {
+    tray.close()
+    throw error
+  }
 }
 
 class BusTray implements Tray {

@@ -170,8 +170,13 @@ class Partition {
     pages.follow(browser)
     void browser.ended.then(() => forgetForms(browser.profile))
     const partition: Partition = new Partition(browser, pages)
-    await partition.#prepare(onDownload)
-    return partition
+    try {
+      await partition.#prepare(onDownload)
+      return partition
+    } catch (error) {
+      await browser.end()
+      throw error
+    }
   }
 
   get ended(): Promise<string> {

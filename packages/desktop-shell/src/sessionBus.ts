@@ -62,9 +62,14 @@ export class SessionBus {
   /** Fails where there is no bus. */
   static async connect(): Promise<SessionBus> {
     const bus = new SessionBus(findSocket())
-    const [name] = await bus.call(DAEMON, 'Hello')
-    bus.#name = name as string
-    return bus
+    try {
+      const [name] = await bus.call(DAEMON, 'Hello')
+      bus.#name = name as string
+      return bus
+    } catch (error) {
+      bus.close()
+      throw error
+    }
   }
 
   private constructor(path: string) {
