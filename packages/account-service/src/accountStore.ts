@@ -29,10 +29,13 @@ const DAY_MS = 24 * HOUR_MS
 const SESSION_MS = 30 * DAY_MS
 const linkLifetimes: Record<LinkPurpose, number> = { verify: 7 * DAY_MS, reset: HOUR_MS }
 
-/** The same in every file: what the application keeps for its account stays reachable when the database had to be made anew. */
+/**
+ * The id of the local account in every database, so that the application still finds its data after the database was
+ * made anew.
+ */
 const LOCAL_ID = 'local'
 
-/** Of every token the database knows only the digest. */
+/** Keeps accounts, sessions and organizations. Of tokens, the database holds only digests. */
 export class AccountStore {
   readonly #db: SqliteDb
   readonly #now: () => number

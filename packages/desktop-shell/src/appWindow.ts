@@ -347,7 +347,7 @@ export class AppWindow implements ShellWindow {
   }
 }
 
-/** Whoever presses the button that listens has agreed. The browser would ask once more, in a bubble of its own. */
+/** Grants the page the microphone. The person agrees by pressing its button, and the browser would ask once more. */
 function allowMicrophone({ devTools }: BrowserProcess): Promise<unknown> {
   // Without the origin, every page that the browser ever shows could listen.
   return devTools.send('Browser.setPermission', {

@@ -84,7 +84,7 @@ export class Bridge {
     if (this.#socket) post(this.#socket, picture)
   }
 
-  /** For when the page is gone. What it has said last may still be on its way. */
+  /** Call it when the page is gone. It waits for the last messages of the page. */
   async close(): Promise<void> {
     clearInterval(this.#timer)
     const socket = this.#socket

@@ -12,7 +12,7 @@ export const desktopClipboard: SystemClipboard = {
   },
 }
 
-/** For a window that nobody sees: the person's own clipboard stays as it is. */
+/** A clipboard for a window that nobody sees, so that the person's own one stays as it is. */
 export function createMemoryClipboard(): SystemClipboard {
   let text = ''
   return {

@@ -69,7 +69,7 @@ function keepName({ path, name }: FoundDownload): void {
   }
 }
 
-/** Those that are whole. */
+/** Lists the complete downloads. */
 export function listDownloads(profile: string): FoundDownload[] {
   const folder = folderIn(profile)
   return readFolder(folder).flatMap((file) => {

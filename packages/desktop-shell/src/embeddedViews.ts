@@ -9,7 +9,7 @@ import { replaceText } from './replaceText.ts'
 import type { EmbeddedDownload, EmbeddedRequest, EmbeddedView, EmbeddedViews, ShellLog } from './shell.ts'
 
 interface Needs {
-  /** Those of the browser that shows the window. */
+  /** The options of the browser that shows the window. */
   browserOptions: BrowserOptions
   /** The folder for what the pages store. */
   folder: string
@@ -236,7 +236,7 @@ class Partition {
     answer.catch(() => {})
   }
 
-  /** Those without a date end with the browser, and many sites sign people in with them. */
+  /** Saves the session cookies, which would end with the browser. Many sites sign people in with them. */
   async #keepCookies(): Promise<void> {
     try {
       const { cookies } = await this.#browser.devTools.send<{ cookies: StoredCookie[] }>('Storage.getCookies')

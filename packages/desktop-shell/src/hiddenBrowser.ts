@@ -87,7 +87,7 @@ function hideBrowser(token: string): void {
   })
 }
 
-/** It has a world of its own, so that it also runs where no script of the document may. */
+/** Runs in an isolated world, so that it also works where no script of the document may run. */
 export const hiddenBrowserScript = {
   source: `(${hideBrowser.toString()})('${randomUUID()}')`,
   worldName: 'shell',

@@ -14,7 +14,7 @@ const scheme = 'loomdesk'
 interface MenuEntry {
   /** Starts the application. Its path stays the same through all updates. */
   launcher: string
-  /** Of the version that runs. */
+  /** The folder of the version that runs. */
   folder: string
   /** A PNG file. */
   icon: string

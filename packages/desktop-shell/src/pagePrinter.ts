@@ -7,7 +7,7 @@ import { BrowserProcess, type PageTarget } from './browserProcess.ts'
 
 /** How long a page may take, from its text to its file. */
 const MAX_PAGE_MS = 30_000
-/** Whoever prints once often prints again soon, and the start takes longest. */
+/** How long the browser stays for further pages, since its start takes longest. */
 const REST_MS = 60_000
 const PROFILE_PREFIX = 'loomdesk-printing-'
 
@@ -125,7 +125,7 @@ export class PagePrinter {
   }
 }
 
-/** Also keeps a page from going elsewhere. */
+/** Refuses all requests of a page, including those to navigate. */
 function refuseRequests({ devTools }: BrowserProcess, { sessionId }: PageTarget): () => void {
   return devTools.listen(({ method, params, ...event }) => {
     if (method !== 'Fetch.requestPaused' || event.sessionId !== sessionId) return

@@ -114,7 +114,7 @@ export class PageServer {
     return this.#serve(path, { content: html, type: 'text/html; charset=utf-8' })
   }
 
-  /** The same for a file that is to be saved, whatever it holds. */
+  /** Serves a file that the page is to download. Answers a function that ends it. */
   serveFile(path: string, content: Uint8Array): () => void {
     return this.#serve(path, { content, type: 'application/octet-stream' })
   }

@@ -39,7 +39,10 @@ export async function prepareProfile(folder: string): Promise<void> {
   writeFileSync(preferencesOf(folder), JSON.stringify(firstPreferences))
 }
 
-/** For a profile of an earlier version. The rest of the text stays, as when the window's place is written. */
+/**
+ * Adds newer preferences to the profile of an earlier version. The rest of the text stays, as when the window's place
+ * is written.
+ */
 function catchUp(file: string): void {
   const preferences = readFileSync(file, 'utf8')
   const changed = ['download', 'download_bubble'].reduce(addFirstPreferences, preferences)

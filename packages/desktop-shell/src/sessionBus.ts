@@ -88,7 +88,7 @@ export class SessionBus {
     this.#connection.on('message', (message) => this.#receive(message))
   }
 
-  /** By which others reach this process. */
+  /** The name by which other programs reach this process. */
   get name(): string {
     return this.#name
   }

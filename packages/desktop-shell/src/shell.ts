@@ -110,11 +110,14 @@ export interface BridgeScope {
   /** The window's when it was opened. */
   readonly zoom: number
   invoke(channel: string, argument?: unknown): Promise<unknown>
-  /** The same before the page can call. Its own such call gets the same answer. It fails once an event has come. */
+  /**
+   * Calls before the page can. The page's first call with the same arguments gets this answer. It fails once an event
+   * has come.
+   */
   invokeAhead(channel: string, argument?: unknown): Promise<unknown>
   /** Answers a function that ends the subscription. The first listener also gets the events that came before it. */
   onEvent(listener: (event: unknown) => void): () => void
-  /** The same for pictures. */
+  /** Listens for pictures. Answers a function that ends the subscription. */
   onPicture(listener: (picture: ArrayBuffer) => void): () => void
   /** Defines one frozen global object for the page. */
   expose(name: string, value: object): void
@@ -134,7 +137,7 @@ export interface ShellWindow {
   restore(): void
   minimize(): void
   maximize(): void
-  /** Without asking. */
+  /** Closes the window without asking. */
   close(): void
   /** Changes the size of the whole page. */
   setZoom(factor: number): void
@@ -255,7 +258,7 @@ export interface EmbeddedViews {
   watchRequests(partition: string, mayLeave: (request: EmbeddedRequest) => boolean): Promise<void>
   /** Tells how files come. Answers a function that ends the subscription. */
   onDownload(listener: (download: EmbeddedDownload) => void): () => void
-  /** Those that have come, also in earlier runs, and that nobody has moved or removed since. */
+  /** The complete downloads that are still there, also those of earlier runs. */
   listDownloads(partition: string): EmbeddedDownload[]
   /** Ends one that is on its way, or removes the file. */
   dropDownload(download: Pick<EmbeddedDownload, 'partition' | 'id'>): Promise<void>

@@ -68,7 +68,7 @@ export function createAuthService(needs: Needs): AuthService {
     return callAccountsService({ fetch, baseUrl: getBaseUrl(), locale: getLocale(), method, path, ...call })
   }
 
-  /** For calls of which only the refusals matter. */
+  /** Sends a request whose answer matters only when it is a refusal. */
   async function post(path: string, body: object, on401: AuthFailure, token?: string): Promise<AuthResult> {
     const answer = await request('POST', path, { body, ...(token !== undefined && { token }) })
     return answer.ok ? { ok: true } : refusal(answer, on401)

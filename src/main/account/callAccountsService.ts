@@ -25,7 +25,7 @@ export type AccountsAnswer =
 
 export const TOKEN_HEADER = 'set-auth-token'
 
-/** For the whole answer, which a busy machine may take long for. A service out of reach is noticed much earlier. */
+/** Covers the whole answer, which can take long on a busy machine. An unreachable service fails much earlier. */
 const TIMEOUT_MS = 60_000
 
 /** Sends one request to the account service. A refusal is an answer; only a fault of ours throws. */
@@ -58,7 +58,7 @@ export async function callAccountsService(call: Call): Promise<AccountsAnswer> {
   return { ok: false, status: response.status, code }
 }
 
-/** For an answer that came, but does not say what it should. */
+/** The error for an answer that is malformed or incomplete. */
 export function unreadableAnswer(message: string): Error {
   return localizedError(message, 'accountFailure.unreadable')
 }

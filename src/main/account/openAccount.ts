@@ -72,7 +72,7 @@ export async function openAccount(needs: Needs) {
     gate.setRole(role, organizationId)
   }
 
-  /** Nobody hears of a sign-in before their role counts. */
+  /** Applies the account's role before it announces the sign-in. */
   async function announceSignIn(status: AuthSessionStatus): Promise<void> {
     const announcement = ++announcements
     if (status.user?.id !== accountId) restoreRole()

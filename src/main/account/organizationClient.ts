@@ -77,7 +77,7 @@ function mapTeamFailure(status: number | null): TeamFailure {
   }
 }
 
-/** One bad row fails the whole reading: half a list would look like a whole one. */
+/** Fails for a single malformed row, since a partial list would look complete. */
 function readList<Row>(data: unknown, name: string, parse: (row: unknown) => Row): Row[] {
   const rows = isRecord(data) ? data[name] : undefined
   if (!Array.isArray(rows)) throw unreadableAnswer(`el servicio de cuentas no devolvió la lista "${name}"`)

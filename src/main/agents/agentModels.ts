@@ -32,7 +32,7 @@ export async function resolveModelOfAccounts(
   )
 }
 
-/** By its id, or by the short name that the person knows it by. */
+/** Finds a provider by its id or its alias. */
 function findAccount(providers: ProviderStore, wanted: string): string {
   const records = providers.listProviders()
   const record = records.find(({ id }) => id === wanted) ?? records.find(({ alias }) => alias === wanted)

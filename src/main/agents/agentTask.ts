@@ -22,7 +22,7 @@ export function toTaskSummary(task: AgentTask, now: number): TaskSummary {
   return { ...task, durationMs: Math.max(0, (task.endedAt ?? now) - task.startedAt) }
 }
 
-/** For the agent that has started one in the background, in one line of JSON. */
+/** Tells an agent how its background agent has ended, in one line of JSON. */
 export function describeEnd({ taskId, title, status, resultText, errorMessage, copy }: AgentTask): string {
   const [result, error] = [resultText, errorMessage].map((text) => text && shorten(text, LONGEST_NEWS))
   const note = 'The whole answer is in agent_output.'
@@ -30,7 +30,7 @@ export function describeEnd({ taskId, title, status, resultText, errorMessage, c
   return JSON.stringify({ agent: title, taskId, status, result, error, copy, ...(isCut && { note }) })
 }
 
-/** For lists and events, of which there are many. */
+/** The summary with its long texts shortened, for lists and events. */
 export function toShortSummary(task: AgentTask, now: number): TaskSummary {
   const summary = toTaskSummary(task, now)
   for (const detail of DETAILS) {

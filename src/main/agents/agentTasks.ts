@@ -23,7 +23,7 @@ interface Report {
 export class AgentTasks {
   readonly #needs: Needs
   readonly #file: TaskFile
-  /** Those of this process, newer than in the file. */
+  /** The tasks of this process, by id. The file may hold older states of them. */
   readonly #own = new Map<string, AgentTask>()
   readonly #reports = new Map<string, Report>()
   #saving: { at: number; timer: NodeJS.Timeout } | undefined
@@ -54,7 +54,7 @@ export class AgentTasks {
     this.#report(changed)
   }
 
-  /** One of this process. */
+  /** Finds a task of this process. */
   find(taskId: string): AgentTask | undefined {
     return this.#own.get(taskId)
   }
@@ -77,12 +77,12 @@ export class AgentTasks {
     throw new Error(`Unknown task "${taskId}" for this session. ${known}`)
   }
 
-  /** Those of a session that agents of this process work on. */
+  /** The session's tasks on which agents of this process are working. */
   listLive(sessionId: string): AgentTask[] {
     return [...this.#own.values()].filter((task) => task.parentSessionId === sessionId && isLive(task))
   }
 
-  /** Lets go of what the file holds as well. */
+  /** Drops a session's finished tasks from memory, once the file holds them. */
   release(sessionId: string): void {
     if (this.#saving) this.#save()
     // The disk is full, and the file does not hold them.

@@ -15,13 +15,13 @@ const TaskInput = z.object({ taskId: z.string().trim().min(1) })
 interface Needs extends Pick<ServiceBase, 'now'> {
   subAgents: SubAgents
   tasks: AgentTasks
-  /** With the whole of what the list of tasks has cut. */
+  /** Restores the texts that the list of tasks has shortened. */
   readWhole(task: AgentTask): Promise<AgentTask>
   /** The agent has read how a task has ended, and need not be told. */
   markHeard(task: AgentTask): void
 }
 
-/** With these, an agent hands parts of its work to others, and looks after them. */
+/** The tools with which an agent hands parts of its work to others, and looks after them. */
 export function createAgentTools(needs: Needs): SessionToolFamily[] {
   const spawnAgent = createSpawnAgentTool(
     SpawnInput,

@@ -31,7 +31,7 @@ export interface AgentWorkplacesNeeds {
 
 export interface AgentWorkplace {
   parentFolder: string
-  /** Of which the agent has a copy. */
+  /** The folders of which the agent has a copy. */
   originals: readonly string[]
   config: Pick<SessionConfig, 'cwd' | 'executorOptions' | 'limitTools' | 'toolRoutingRules'>
   /** Call it when nothing of the agent runs any more. Answers what it has left in a copy. */

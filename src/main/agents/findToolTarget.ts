@@ -3,7 +3,7 @@ import { listPatchedFiles } from '../../shared/patchedFiles.ts'
 
 const LONGEST_TARGET = 120
 
-/** These tell more than what a model may have written before them, such as the new text of a file. */
+/** Looked at first. A model may write less telling fields before them, such as the new text of a file. */
 const TELLING_FIELDS = ['path', 'command', 'pattern', 'query', 'url']
 
 /** What a tool works on, in one line: what a call names, such as a file, a command or a pattern. */

@@ -23,7 +23,7 @@ interface Needs extends ServiceBase, Pick<AgentWorkplacesNeeds, 'agentCopies'> {
   providers: ProviderStore
   readyModel: ReadyModel
   jobs: Pick<ReturnType<typeof openJobs>, 'notices'>
-  /** Those that a session can call, as their files stand now. */
+  /** The agent profiles that a session can call, read anew from their files. */
   listAgents(sessionId: string): readonly ConfiguredAgent[]
 }
 
@@ -65,7 +65,7 @@ export function openAgents(needs: Needs) {
     return toReadableMessages(await sessions.engine.engine.readMessages(agentSessionId))
   }
 
-  /** With the whole of what the list of tasks has cut. */
+  /** Restores the texts that the list of tasks has shortened. */
   async function readWhole(task: AgentTask): Promise<AgentTask> {
     const cut = DETAILS.filter((detail) => isCut(task[detail]))
     if (cut.length === 0) return task
@@ -97,7 +97,7 @@ export function openAgents(needs: Needs) {
     return readWhole(ended)
   }
 
-  /** Nobody goes on by themselves with the end of an agent that a person has stopped. */
+  /** Tells the conversation how a background agent has ended. Unless a person has stopped it, that begins a turn. */
   function tellChat(task: AgentTask): void {
     const { parentSessionId: sessionId, status, endedAt: createdAt = now() } = task
     // A deleted chat takes its agents along.
@@ -106,7 +106,7 @@ export function openAgents(needs: Needs) {
     jobs.notices.receive({ eventId: eventOf(task), sessionId, payload: describeEnd(task), deliveryMode, createdAt })
   }
 
-  /** The list of sessions shows it. */
+  /** Notes whether agents work for the session, which the list of sessions shows. */
   function followWork(sessionId: string, known: readonly AgentTask[]): void {
     const record = sessions.store.rawRecord(sessionId)
     const agentsAtWork = known.some((task) => isLive(task) && isBesideTurns(task)) || undefined
@@ -189,7 +189,7 @@ export function openAgents(needs: Needs) {
 
 const toNotice = (task: AgentTask) => ({ eventId: eventOf(task), at: task.endedAt ?? 0, message: describeEnd(task) })
 
-/** No turn waits for what the application has started. */
+/** Whether no turn waits for the task: it runs in the background, or the application has started it. */
 const isBesideTurns = ({ background, toolCallId }: AgentTask) => background || toolCallId === undefined
 
 const eventOf = ({ taskId }: AgentTask) => `agent:${taskId}`

@@ -12,7 +12,7 @@ const ProfileInput = SpawnInput.pick({ task: true, description: true, background
 
 interface Needs {
   subAgents: SubAgents
-  /** Those that a session can call, as their files stand now. */
+  /** The agent profiles that a session can call, read anew from their files. */
   listAgents(sessionId: string): readonly ConfiguredAgent[]
 }
 

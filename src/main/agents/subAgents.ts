@@ -58,13 +58,13 @@ export interface AgentAnswer {
   /** Under which its conversation is kept. */
   subagentSessionId: string
   iterations: number
-  /** Of all models that have worked on it. */
+  /** The sum for all models that have worked on the task. */
   usage: { inputTokens: number; outputTokens: number; totalCost?: number }
   /** What it has left in a copy of the folder. */
   copy?: TaskSummary['copy']
 }
 
-/** Of the call that has started the agent. */
+/** The context of the tool call that has started the agent. */
 type WorkContext = AgentToolContext & { signal: AbortSignal }
 
 interface Needs extends AgentWorkplacesNeeds, Pick<ServiceBase, 'log' | 'now'> {
@@ -104,7 +104,7 @@ export class SubAgents {
     return this.whileWaiting(context, () => done)
   }
 
-  /** Another agent gets the place of one that waits for others. */
+  /** Gives up the agent's place while it waits for others, so that another agent can run. */
   whileWaiting<Result>({ sessionId, signal }: AgentToolContext, wait: () => Promise<Result>): Promise<Result> {
     const waiting = parseSubSessionId(sessionId)
     if (!waiting) return wait()
@@ -131,7 +131,7 @@ export class SubAgents {
     await work.done
   }
 
-  /** An agent has read the end of one that it has started, and need not be told. */
+  /** Drops the news of an agent's end, because its parent has read it. */
   markHeard({ parentTaskId, taskId }: AgentTask): void {
     if (parentTaskId === undefined) return
     const news = this.#news.get(parentTaskId)?.filter((task) => task.taskId !== taskId)
@@ -288,7 +288,7 @@ export class SubAgents {
     else this.#news.set(task.parentTaskId, [...(this.#news.get(task.parentTaskId) ?? []), task])
   }
 
-  /** Whoever has started others in the background stays until they have ended: nobody else would hear of them. */
+  /** Keeps an agent's turn open until its background agents have ended, since nobody else would get their results. */
   #keepTurnOpen(
     root: string,
     taskId: string,

@@ -52,7 +52,7 @@ const ArtifactInput = z.object({
 })
 type ArtifactInput = z.output<typeof ArtifactInput>
 
-/** With it, an agent does in the library of artifacts whatever the person can do there. */
+/** The tool with which an agent does in the library of artifacts whatever the person can do there. */
 export function createArtifactTool({ approvals, files, services }: ArtifactToolNeeds, sessionId: string): AgentTool {
   const { externalFiles, library } = services
   const scope = { sessionId }

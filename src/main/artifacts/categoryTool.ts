@@ -15,7 +15,7 @@ const CategoryInput = z.object({
 })
 type CategoryInput = z.output<typeof CategoryInput>
 
-/** With it, an agent keeps the groups in which people find the artifacts of a folder. */
+/** The tool with which an agent keeps the groups in which people find the artifacts of a folder. */
 export function createCategoryTool(
   { approvals, services }: Pick<ArtifactToolNeeds, 'approvals' | 'services'>,
   sessionId: string,

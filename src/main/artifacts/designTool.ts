@@ -48,7 +48,7 @@ const DesignInput = z.object({
 })
 type DesignInput = z.output<typeof DesignInput>
 
-/** With it, an agent makes the looks of artifacts, and sees them. */
+/** The tool with which an agent makes the looks of artifacts, and sees them. */
 export function createDesignTool(
   { approvals, files, savePreview, services }: DesignToolNeeds,
   sessionId: string,

@@ -31,7 +31,7 @@ interface Needs {
   store: AttachmentStore
 }
 
-/** With it, an agent reads what its conversation only names. */
+/** The tool with which an agent reads what its conversation only names. */
 export function createReadAttachmentTool({ artifactStore, store }: Needs): AgentTool {
   const locate = async (sessionId: string, id: string) => {
     if (!id.startsWith('att_')) {

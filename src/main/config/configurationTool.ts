@@ -61,7 +61,7 @@ const declaration: ToolDeclaration = {
   waitsForPerson: true,
 }
 
-/** With this, an agent sees and changes how the application is set up, and takes back what it has changed. */
+/** The tool with which an agent sees and changes how the application is set up, and takes back what it has changed. */
 export function createConfigurationTools(needs: ConfigurationToolNeeds): SessionToolFamily {
   const { config, now, approvals, listSettings, profilesOf } = needs
   const history = new ChangeHistory(config)

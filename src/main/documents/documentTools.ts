@@ -70,7 +70,7 @@ interface Call {
   context: AgentToolContext
 }
 
-/** With these, an agent reads and changes the documents that it shares with people. */
+/** The tools with which an agent reads and changes the documents that it shares with people. */
 export function createDocumentTools(needs: DocumentToolNeeds, sessionId: string): SessionToolFamily {
   const { service, digests, config, buildSessionScope } = needs
   /** What the agent has seen last, by the document's real path: its positions and rows are those of that state. */

@@ -51,7 +51,7 @@ const looking: ToolDeclaration = {
 }
 const writing: ToolDeclaration = { ...looking, effects: ['run'] }
 
-/** With these, an agent follows and continues what other coding agents do on this machine. */
+/** The tools with which an agent follows and continues what other coding agents do on this machine. */
 export function createExternalSessionTools(needs: ExternalSessionNeeds): SessionToolFamily {
   const { dataDir, sessions, approvals, listSecrets } = needs
 

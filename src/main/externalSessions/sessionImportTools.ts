@@ -49,7 +49,10 @@ const listing: ToolDeclaration = {
   waitsForPerson: true,
 }
 
-/** With these, an agent finds what people have discussed with other coding agents, and has a session go on with it. */
+/**
+ * The tools with which an agent finds what people have discussed with other coding agents, and has a session go on with
+ * it.
+ */
 export function createSessionImportTools(needs: SessionImportNeeds, ownId: string): SessionToolFamily {
   const { sessions, approvals } = needs
   const importing: ToolDeclaration = {

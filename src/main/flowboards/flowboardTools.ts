@@ -84,7 +84,7 @@ const LAYOUT = `Without a size, a box has that of its shape: ${SIZES}. A line of
 
 const PERSON = 'What the user has changed by hand stays as it is, and the answer names it.'
 
-/** With these, an agent draws on the boards of a project. */
+/** The tools with which an agent draws on the boards of a project. */
 export function createFlowboardTools(boards: AgentBoards): SessionToolFamily {
   /** A tool that changes a board as it is in the moment of writing. */
   function defineEdit<Schema extends z.ZodObject & z.ZodType<z.output<typeof BoardInput>>, Result>(

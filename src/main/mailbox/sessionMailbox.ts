@@ -21,7 +21,7 @@ const MailboxFile = z.looseObject({ messages: z.array(Message) })
 
 const MAX_BURST = 60
 const BURST_MS = 60_000
-/** Of each session, those that were read last. */
+/** How many read messages are kept for each session. */
 const KEPT_READ = 200
 
 /** What sessions have sent to each other, in `session-mailbox.json`. */
@@ -38,7 +38,7 @@ export class SessionMailbox {
     })
   }
 
-  /** It is safe on the disk when this returns. A message with the same correlation id is answered as it was sent first. */
+  /** Stores the message before it resolves. A repeated correlation id sends nothing, and answers the first message. */
   async send(
     message: Pick<SessionMessage, 'correlationId' | 'sourceSessionId' | 'targetSessionId' | 'text'>,
   ): Promise<SessionMessage> {

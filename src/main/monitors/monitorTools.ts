@@ -13,7 +13,7 @@ import { z } from 'zod'
 import { MonitorSettings } from './monitorRecord.ts'
 import type { MonitorService } from './monitorService.ts'
 
-/** With these, an agent waits for something without asking again and again. */
+/** The tools with which an agent waits for something without asking again and again. */
 export function createMonitorTools(
   monitors: MonitorService,
   getFolder: (sessionId: string) => string,

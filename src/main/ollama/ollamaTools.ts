@@ -36,7 +36,7 @@ const ServerInput = z.object({
 })
 const ModelInput = ServerInput.extend({ model: z.string().trim().min(1).describe('Its exact name, as "qwen3:8b".') })
 
-/** With these, agents manage the Ollama servers of the person. */
+/** The tools with which agents manage the Ollama servers of the person. */
 export function createOllamaTools(needs: Needs): SessionToolFamily {
   return {
     identity: 'ollama_tools',

@@ -37,7 +37,7 @@ export function applyAgentEdits(items: readonly PlanItem[], edits: readonly Plan
   return { items: changed, rejectedPins }
 }
 
-/** The same for a person, who keeps what they set. */
+/** Makes the changes of a person, and pins the fields that they set. */
 export function applyUserEdits(items: readonly PlanItem[], edits: readonly PlanEdit[]): readonly PlanItem[] {
   const changed = edits.reduce<readonly PlanItem[]>((current, { op, id, unpin, ...patch }) => {
     if (op === 'update') return replaceItem(current, id, (known) => applyUserPatch(known, patch, unpin))
@@ -81,7 +81,7 @@ function replaceItem(items: readonly PlanItem[], id: string, change: (item: Plan
   return items.with(index, change(known))
 }
 
-/** What stood below it becomes a root, and nothing waits for it any more. */
+/** Removes an item. Its children become roots, and nothing depends on it any more. */
 export function removeItem(items: readonly PlanItem[], removedId: string): PlanItem[] {
   return items
     .filter(({ id }) => id !== removedId)

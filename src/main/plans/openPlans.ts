@@ -178,11 +178,11 @@ export function openPlans(needs: Needs) {
     goOn: (sessionId: string) => continuation.goOn(sessionId),
     /** Lets the plan go on by itself until something stops it. */
     begin: (sessionId: string) => void continuation.setMode(sessionId, { mode: 'auto' }),
-    /** Says why it could not go on. */
+    /** Stops the plan, and shows why it could not go on. */
     fail: (sessionId: string, error: unknown) => continuation.fail(sessionId, error),
-    /** Until the person raises the limit. */
+    /** Stops the plan until the person raises the limit. */
     stopAtLimit: (sessionId: string) => continuation.stopAtLimit(sessionId),
-    /** Those that work on the same plan. */
+    /** The sessions that work on the same plan. */
     listSessions: (sessionId: string) => views.listSessions(sessionId),
     announceSoon: (sessionId: string) => views.announceSoon(sessionId),
     readAuto: own.readAuto,
@@ -201,7 +201,7 @@ export function openPlans(needs: Needs) {
       await store.recordExecution(views.getKey(sessionId), [execution])
       views.announceSoon(sessionId)
     },
-    /** Others have changed a project's plan. */
+    /** Call it when others have changed a project's plan. */
     followEdit,
     /** Whether the session had tasks and none is left. A plan that cannot be read is not done. */
     isDone(sessionId: string): boolean {

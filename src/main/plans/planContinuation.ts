@@ -39,7 +39,7 @@ const PLAN_AUTO = 'planAuto'
 /** Lets agents go on with their plans by themselves, until these are done or nothing comes of it. */
 export class PlanContinuation {
   readonly #needs: Needs
-  /** The sessions whose next turn has not begun yet. Another one would do the same again. */
+  /** The sessions whose next turn is being started, so that no second one begins for the same tasks. */
   readonly #starting = new Set<string>()
   readonly #openedAt: number
 
@@ -147,12 +147,12 @@ export class PlanContinuation {
     }
   }
 
-  /** Something has ended for which the plan had to wait, and which was no turn. */
+  /** Continues the plan after work outside of its turns has ended, such as that of background agents. */
   goOn(sessionId: string): void {
     if (!this.#mustHearFirst(sessionId)) void this.#wake(sessionId)
   }
 
-  /** What the person allows is used up. */
+  /** Stops the plan because its budget is used up. */
   stopAtLimit(sessionId: string): void {
     this.#stop(sessionId, 'budget')
   }
@@ -164,14 +164,14 @@ export class PlanContinuation {
     return startedAt
   }
 
-  /** What a person writes may be what the agent was missing. */
+  /** Resets the checks for progress: a person's message may hold what the agent was missing. */
   followMessage(sessionId: string): void {
     const { mode, lastStopReason } = this.read(sessionId)
     if (mode === 'auto') this.#change(sessionId, { cycle: 0, tried: undefined })
     if (lastStopReason === 'user_stop') this.#change(sessionId, { stopping: false, lastStopReason: undefined })
   }
 
-  /** The turn that was to be the last one is over. */
+  /** Ends a pause that has waited for the running turn. */
   endStop(sessionId: string): void {
     if (!this.read(sessionId).stopping) return
     this.#change(sessionId, { stopping: false })
@@ -202,7 +202,7 @@ export class PlanContinuation {
     }
   }
 
-  /** Its next turn could not begin. */
+  /** Stops the plan because its next turn could not begin. */
   fail(sessionId: string, error: unknown): void {
     const { startup, store } = this.#needs.sessions
     // It may have been deleted meanwhile.
@@ -252,7 +252,7 @@ export class PlanContinuation {
     return writeContinuation(plan, ready, auto.goal)
   }
 
-  /** An agent that changed nothing may have done so in a later turn, which a person began. */
+  /** Withdraws the stop for lack of progress when a later turn, begun by a person, has changed the plan. */
   #noteProgress(sessionId: string): void {
     const { store, views } = this.#needs
     const { lastStopReason, tried } = this.read(sessionId)
@@ -296,7 +296,7 @@ export class PlanContinuation {
     return spent.some(([limit, used]) => limit > 0 && used >= limit)
   }
 
-  /** What is left waits for the person. */
+  /** Ends the automatic continuation. The remaining tasks wait for the person. */
   #stop(sessionId: string, lastStopReason: PlanAuto['lastStopReason'], error?: unknown): undefined {
     const lastStopDetail = error === undefined ? undefined : formatError(error)
     this.#needs.log.info({ sessionId, reason: lastStopReason }, 'plan auto-continuation stopped')

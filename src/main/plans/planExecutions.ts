@@ -5,7 +5,7 @@ import { isWork } from '../../shared/plans/planGraph.ts'
 export interface PlanExecution {
   id: string
   usage: PlanItemUsage
-  /** By a profile, where one has worked on it. */
+  /** The agent profile that has done the work, if there was one. */
   ran?: Required<Pick<PlanItem, 'agent'>> & Pick<PlanItem, 'effort' | 'model'>
   /** It has failed, and another profile is to try again. */
   retry?: { from: string; to: string }
@@ -13,7 +13,7 @@ export interface PlanExecution {
 
 export type PlanStatuses = ReadonlyMap<string, PlanItem['status']>
 
-/** Those that a turn has worked on: what it has finished or given up, and what it has not come to the end of. */
+/** The items that a turn has worked on: those that it has finished or blocked, and those still in progress. */
 export function listWorkedItems(items: readonly PlanItem[], before: PlanStatuses | undefined): PlanItem[] {
   return items.filter((item) => {
     const { id, status } = item

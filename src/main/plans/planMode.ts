@@ -20,7 +20,7 @@ interface Needs {
 
 const asking: ToolDeclaration = { owner: 'application', effects: [], asks: 'itself', waitsForPerson: true }
 
-/** With these, an agent begins to plan without changing anything, and asks to carry its plan out. */
+/** The tools with which an agent begins to plan without changing anything, and asks to carry its plan out. */
 export function createPlanModeTools({ store, views, approvals, sessions }: Needs): SessionToolFamily['tools'] {
   const requireChat = (sessionId: string) => {
     if (findRootSession(sessionId) === sessionId) return sessions.store.requireRecord(sessionId)

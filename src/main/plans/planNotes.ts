@@ -24,7 +24,7 @@ const ALIGN = 'Align your work with this current plan state (use `plan_update` t
 /** Tells agents of their plan what the conversation does not: people change it, and summaries leave it out. */
 export class PlanNotes {
   readonly #needs: Needs
-  /** When the last turn ended of whose interruption the agent has heard. */
+  /** By session, the end time of the last interrupted turn of which the agent has been told. */
   readonly #heardCuts = new Map<string, number>()
 
   constructor(needs: Needs) {
@@ -87,7 +87,7 @@ export class PlanNotes {
     return isCut ? endedAt : undefined
   }
 
-  /** What the model still gets of it, without pictures. */
+  /** The texts of the conversation that the model still gets, which begin with the last summary. */
   async #readConversation(sessionId: string): Promise<string[]> {
     const messages = await this.#needs.sessions.engine.engine.readMessages(sessionId)
     const live = messages.slice(Math.max(0, messages.findLastIndex(isCompactionSummary)))
@@ -95,7 +95,7 @@ export class PlanNotes {
   }
 }
 
-/** Those of a message, or of what a tool has answered. */
+/** The texts in the content of a message or of a tool result. */
 function listTexts(content: unknown): string[] {
   if (typeof content === 'string') return [content]
   if (!Array.isArray(content)) return []

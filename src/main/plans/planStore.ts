@@ -61,7 +61,7 @@ export class PlanStore {
     return existsSync(this.#getPath(key))
   }
 
-  /** All of which anything is on the disk. */
+  /** The keys of all plans that have files, damaged ones included. */
   listPlans(): string[] {
     if (!existsSync(this.#folder)) return []
     const keys = readdirSync(this.#folder).map((name) => PLAN_FILE.exec(name)?.[1])
@@ -139,7 +139,7 @@ export class PlanStore {
     })
   }
 
-  /** With its pictures, and what was kept of damaged files. */
+  /** Deletes a plan with its pictures and the copies of damaged files. */
   async deletePlan(key: string): Promise<void> {
     const path = this.#getPath(key)
     if (!existsSync(this.#folder)) return
@@ -215,7 +215,7 @@ export class PlanStore {
     return revisions
   }
 
-  /** Nobody may take a damaged plan for an empty one, and write over it. */
+  /** Throws for a damaged plan, which would otherwise pass for an empty one and be overwritten. */
   #load(key: string, path: string): readonly PlanRevision[] {
     const reading = readJsonPreservingCorrupt(path)
     if (reading.state === 'missing') {
@@ -298,7 +298,7 @@ function findLastCopy(path: string): string | undefined {
   return copy
 }
 
-/** It lasts until the person starts the plan anew. */
+/** Thrown for a damaged plan until the person starts it anew. */
 class DamagedPlanError extends Error {
   constructor(message: string, copy: string) {
     const advice = `What it held is kept in ${copy}. The user has to start the plan anew.`

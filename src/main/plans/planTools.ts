@@ -59,7 +59,7 @@ interface Needs {
   checkEdits?: ((sessionId: string, edits: readonly PlanOperation[]) => void) | undefined
 }
 
-/** With these, an agent and all that work for it keep the plan of their conversation. */
+/** The tools with which an agent and all that work for it keep the plan of their conversation. */
 export function createPlanTools({ store, views, requireReservation, checkEdits }: Needs): SessionToolFamily {
   return {
     identity: 'plan',
@@ -123,12 +123,12 @@ export function createPlanTools({ store, views, requireReservation, checkEdits }
   }
 }
 
-/** All tasks at each time would be more than anybody reads. */
+/** Leaves out the items of the revision, which would be too much to read for a whole history. */
 function describeRevision({ revision, timestamp, source, reason, changes }: PlanRevision) {
   return { revision, at: new Date(timestamp).toISOString(), source, reason, changes }
 }
 
-/** A large plan is not said twice. */
+/** A short plan comes as data and as text, a large one as text alone. */
 function describePlan(summary: PlanState) {
   const text = renderPlanForModel(summary)
   return text.length > LONGEST_SHORT_PLAN ? { text } : { summary: omitPictures(summary), text }
@@ -147,12 +147,12 @@ function describeUpdate(summary: PlanState, rejectedPins: readonly RejectedPins[
   }
 }
 
-/** As text they would fill the conversation, and tell a model nothing. */
+/** Leaves out the pictures, which as text would fill the conversation and tell a model nothing. */
 function omitPictures<Plan extends { items: PlanItem[] }>(plan: Plan): Plan {
   return { ...plan, items: plan.items.map((item) => ({ ...item, images: undefined })) }
 }
 
-/** Those of the items that are still to be worked on. */
+/** The pictures of the items that are neither done nor dropped. */
 async function showPictures(items: readonly PlanItem[]): Promise<ContentBlock[]> {
   const shown = items.filter(({ status, images }) => images?.length && status !== 'done' && status !== 'dropped')
   const contents = shown.map(({ id, images }) => buildInitialUserContent(`Pictures of the item "${id}":`, images))

@@ -26,7 +26,7 @@ export class PlanViews {
     this.#needs = needs
   }
 
-  /** Under what the store keeps the session's plan: several sessions may work on the plan of a project. */
+  /** The key of the session's plan in the store. Several sessions may share the plan of a project. */
   getKey(sessionId: string): string {
     return this.#needs.sessions.store.rawRecord(sessionId)?.planId ?? sessionId
   }
@@ -37,7 +37,7 @@ export class PlanViews {
     return projectId !== undefined && planId !== undefined ? { projectId, planId } : undefined
   }
 
-  /** Those that work on the same plan. */
+  /** The sessions that work on the same plan. */
   listSessions(sessionId: string): string[] {
     const key = this.getKey(sessionId)
     const ids = this.#needs.sessions.store.records().map(({ id }) => id)
@@ -59,7 +59,7 @@ export class PlanViews {
     }
   }
 
-  /** For what a person has done, who gets the answer as well. */
+  /** Broadcasts the plan at once, for changes by people, and answers it. */
   announce(sessionId: string): PlanSummary {
     for (const id of new Set([this.getKey(sessionId), ...this.listSessions(sessionId)])) {
       this.#needs.broadcast({ kind: 'session-work-updated', sessionId: id, payload: this.read(id) })
@@ -67,7 +67,7 @@ export class PlanViews {
     return this.read(sessionId)
   }
 
-  /** For all else. What changes soon after goes out together. */
+  /** Broadcasts the plan at most once a second, for all other changes. */
   announceSoon(sessionId: string): void {
     const key = this.getKey(sessionId)
     const { at = 0, timer } = this.#reports.get(key) ?? {}

@@ -27,7 +27,7 @@ interface Needs extends Pick<ServiceBase, 'config' | 'log'> {
 
 /** What has happened in a session since the end of its last turn. */
 interface Work {
-  /** How the plan stood then. What a person has set since counts as if it had been so. */
+  /** The statuses of the items at that time, with the edits of others since then applied. */
   before?: PlanStatuses
   usage?: PlanItemUsage
   /** The profiles that have worked, each with its last model. */
@@ -43,13 +43,13 @@ export class PlanWork {
     this.#needs = needs
   }
 
-  /** It may be told several times of one turn. */
+  /** Keeps the statuses with which a turn begins. Further calls in the same turn change nothing. */
   followTurnBegin(sessionId: string): void {
     const work = this.#get(sessionId)
     if (!work.before) this.#works.set(sessionId, { ...work, before: this.#readStatuses(sessionId) })
   }
 
-  /** These items are as they are by no doing of the agent. */
+  /** Keeps edits by others from counting as the agent's work. */
   followEdit(sessionId: string, itemIds: readonly string[]): void {
     const { before, ...work } = this.#get(sessionId)
     if (!before) return
@@ -63,7 +63,9 @@ export class PlanWork {
     this.#works.set(parentSessionId, { ...work, profiles: new Map([...work.profiles, [agentName, modelId]]) })
   }
 
-  /** Adds up what all use that work for the session. With the end of a turn it is noted, and answered. */
+  /**
+   * Adds up the tokens of all agents of the session. At the end of a turn, the sum is stored in the plan and answered.
+   */
   async followUse(
     sessionId: string,
     { tokensIn, tokensOut, costUsd }: TokenUse,
@@ -115,7 +117,7 @@ export class PlanWork {
     views.announceSoon(sessionId)
   }
 
-  /** Where anything about the failure is in doubt, nobody tries again. */
+  /** Chooses a stronger profile for the item that the turn has blocked. Without a clear failure, there is no retry. */
   #decideRetry(sessionId: string, before: PlanStatuses, items: readonly PlanItem[], profile: string | undefined) {
     const { sessions, config, log, listAgents } = this.#needs
     const failure = attributeTransition(before, items, 'blocked')

@@ -5,10 +5,10 @@ import type { RejectedPins } from './applyPlanEdits.ts'
 
 const PLAN_HEADER = 'Current plan (revision '
 
-/** How the tasks begin with which agents start on a project's plan. */
+/** The heading above the tasks in the first message about a project's plan. */
 export const LAUNCH_HEADER = '## Tareas del plan'
 
-/** By these, a conversation is known to hold its plan. */
+/** A conversation that contains one of these headers holds its plan. */
 export const PLAN_HEADERS = [PLAN_HEADER, LAUNCH_HEADER]
 
 /** How many tasks agents read of a large plan. They can get the others. */
@@ -34,7 +34,7 @@ export function renderPlanForModel(plan: PlanState): string {
   return [renderHeader(plan), ...items.map(renderItem)].join('\n')
 }
 
-/** Of a large plan, what is to be done next. */
+/** The whole plan or, of a large one, the next tasks. */
 export function renderPlanBriefly(plan: PlanState, longest = LONGEST_SHORT_PLAN): string {
   const whole = renderPlanForModel(plan)
   return whole.length > longest ? renderNextItems(plan, nextReadyItems(plan.items)) : whole
@@ -64,7 +64,7 @@ export function renderPlanDigest(
   ].join('\n')
 }
 
-/** Those that are ready, with all that is known of them. */
+/** The items that are ready, with all their details. */
 export function renderNextItems(plan: PlanState, ready: readonly PlanItem[]): string {
   const next = ready.slice(0, NEXT_ITEMS).map(shortenTexts)
   const others = ready.length - next.length

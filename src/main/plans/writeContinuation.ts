@@ -4,7 +4,7 @@ import type { PlanGoal, PlanItem, PlanState } from '@loomdesk/ipc/areas/plan'
 import { PLAN_CLOSING } from '../../shared/plans/continuation.ts'
 import { renderGoal, renderNextItems } from './renderPlan.ts'
 
-/** With this, an agent goes on with the items of its plan that are ready, or plans what its goal needs. */
+/** Writes the prompt with which an agent goes on with the ready items of its plan, or plans what its goal needs. */
 export function writeContinuation(plan: PlanState, ready: readonly PlanItem[], goal?: PlanGoal): ApplicationPrompt {
   const paragraphs = [
     renderNextItems(plan, ready),
@@ -20,7 +20,7 @@ export function writeContinuation(plan: PlanState, ready: readonly PlanItem[], g
 export const REQUEST_FOR_TASKS =
   'The plan has no tasks for its goal yet. Write those that lead to it with `plan_update`, and begin with the first one.'
 
-/** For an item that one profile has failed, and nobody has tried again yet. */
+/** Asks for the one retry of an item that another profile has failed. */
 function describeRetry({ id, title, usage, escalation }: PlanItem): string[] {
   if (!escalation || !isDeepStrictEqual(usage, escalation.failedUsage)) return []
   const { failedAgent, retriedAgent } = escalation

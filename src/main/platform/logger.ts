@@ -56,7 +56,7 @@ function chooseLevel(): LogSeverity {
   return 'info'
 }
 
-/** Whoever needs the settings deals with a damaged file, and tells the person. */
+/** Reads the level, and leaves a damaged file to the store of the settings, which tells the person. */
 function readStoredLevel(): unknown {
   const reading = readJsonInPlace(getDataPath('config.json'), isRecord)
   return reading.state === 'read' && isRecord(reading.value) ? reading.value[logLevel.key] : undefined

@@ -29,7 +29,7 @@ interface Needs {
   getFolder(): string
 }
 
-/** With these, an agent runs its project as the person has said, and looks at it. */
+/** The tools with which an agent runs its project as the person has said, and looks at it. */
 export function describePreviewTools({ runner, settings, getProjectId, getFolder }: Needs): LateToolFamily {
   const createTools = (projectId: string) => [
     createTool({

@@ -39,7 +39,7 @@ const OwnProjectInput = z.object({ projectId: optionalText.describe("Without it,
 const reading: ToolDeclaration = { owner: 'application', effects: ['read'], targets: () => [], parallel: true }
 const writing: ToolDeclaration = { owner: 'application', effects: ['write'], targets: () => [] }
 
-/** With these, an agent works with the projects that its person shares with others. */
+/** The tools with which an agent works with the projects that its person shares with others. */
 export function createProjectTools(needs: ProjectToolNeeds, sessionId: string): SessionToolFamily {
   const { service, lists, mirror, planSessions, sessions, resolveOrganizationId, now } = needs
   const getSession = () => sessions.store.requireRecord(sessionId)

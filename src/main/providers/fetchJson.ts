@@ -3,7 +3,7 @@ import { CONNECTION_OPTIONS } from '@loomdesk/engine-llms'
 import { maskSecrets, parseJson } from '@loomdesk/engine-shared'
 
 const DEFAULT_TIMEOUT_MS = 15_000
-/** Other headers have values that are also ordinary words. */
+/** The length from which on header values are taken for keys. Shorter ones may be ordinary words. */
 const SHORTEST_KEY = 12
 
 interface RequestOptions {

@@ -13,7 +13,9 @@ export function findCatalogModel(modelId: string, service = ''): ModelInfo | und
   return findOwnModel(modelId, service) ?? readIndex().findAny(modelId)
 }
 
-/** The same for its price. A service that lists a model without one leaves the question to the others. */
+/**
+ * Finds a model with its price in the catalogue. Where its own service names no price, that of another service counts.
+ */
 export function findCatalogPrice(
   modelId: string,
   service = '',

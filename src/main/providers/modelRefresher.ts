@@ -64,7 +64,7 @@ export class ModelRefresher {
     return this.#refreshQuietly(this.#needs.providers.listProviders(), signal)
   }
 
-  /** The same for those that have never listed any models: the public catalogue may know them meanwhile. */
+  /** Refreshes the providers that have never listed any models, which the public catalogue may know by now. */
   refreshUnlistedProviders(signal: AbortSignal): Promise<void> {
     const unlisted = this.#needs.providers.listProviders().filter(({ models }) => !models)
     return this.#refreshQuietly(unlisted, signal)

@@ -7,7 +7,10 @@ type ServiceFields = Pick<ProviderRecord, 'type' | 'baseUrl' | 'catalogId'>
 /** Types of which everybody has servers of their own. */
 const LOCAL_SERVERS = new Set<ProviderType>(['ollama', 'lmstudio'])
 
-/** By the type of provider that is made from them. Their addresses are read once, since every model asks for them. */
+/**
+ * The services, by the type of provider that is made from them. Their addresses are parsed once, as each model needs
+ * them.
+ */
 const SERVICES = Map.groupBy(
   BUILTIN_SPECS.map(({ id, family, defaults }) => ({ id, family, origin: readOrigin(defaults?.baseUrl) })),
   typeOfService,
@@ -42,7 +45,10 @@ export function findService({ type, baseUrl, catalogId }: ServiceFields): string
   return (byAddress ?? services.find(({ id }) => id === catalogId))?.id
 }
 
-/** The same, and what speaks the language of one service alone counts as that one, wherever it stands. */
+/**
+ * Names the service behind a provider. At an unknown address, the provider counts as the service whose protocol it
+ * speaks.
+ */
 export function nameService(record: ServiceFields): string {
   return findService(record) ?? (record.type === 'openai' ? 'openai-native' : engineIdForRecord(record))
 }

@@ -66,7 +66,10 @@ export function openProviders({ secrets, openExternal, onModelsHidden, approve, 
     refresher,
     findHelper,
     askOnce: (question: Question) => askOnce(store, question),
-    /** For what concerns one session, whose own model the question names. One chosen for such work answers in its place. */
+    /**
+     * Asks a question that concerns one session. The model chosen for such work answers, else the session's own, which
+     * the question names.
+     */
     askHelper: (question: Question, chosen?: ModelChoice | null) =>
       askOnce(store, { ...question, ...findHelper(chosen) }),
     settings: [lastModel, primaryAgent, auxiliaryAgent, olderAuxiliaryAgent, visionAuxiliaryAgent, modelCatalogUrl],

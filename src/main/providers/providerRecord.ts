@@ -26,7 +26,7 @@ export interface ProviderRecord extends Omit<ProviderSummary, 'hasApiKey'> {
   modelContextWindows?: Record<string, number>
   reportedModelReasoning?: Record<string, ReasoningSupport>
   reportedModelCapabilities?: Record<string, string[]>
-  /** Of those that their server does not run itself. */
+  /** The hosts of models that their server does not run itself. */
   reportedModelHosts?: Record<string, string>
 
   /** What its server gives a model of its window, as it was loaded last. */
@@ -73,7 +73,7 @@ export function settleAccess({ type, baseUrl }: Pick<StoredProvider, 'type' | 'b
   return { authMode, baseUrl: authMode === 'oauth-native' ? undefined : baseUrl }
 }
 
-/** Also of those that this build does not know: the next one shows them all. */
+/** The aliases of all stored providers, including those that only a newer version shows. */
 export function listAliases(stored: readonly unknown[]): string[] {
   return stored.flatMap((provider) => (isRecord(provider) ? readAlias(provider) || [] : []))
 }

@@ -102,7 +102,7 @@ export class ProviderSignIn {
     return device.polling
   }
 
-  /** With an id of a sign-in, only when it is that one which is under way. */
+  /** Ends the sign-in that is under way. With a `loginId`, it ends only that one. */
   cancel(id: string, loginId?: string, reason?: Error): void {
     const attempt = this.#attempts.get(id)
     if (!attempt || (loginId !== undefined && attempt.loginId !== loginId)) return

@@ -121,7 +121,7 @@ export class ProviderStore {
     return this.#isSubscription(id) && !this.#hasReadableKey(id)
   }
 
-  /** With what a person has signed in to a subscription. */
+  /** The credentials of a subscription to which the person has signed in. */
   getSignIn(id: string): OAuthCredentials | undefined {
     return this.#isSubscription(id) ? parseOAuthCredentials(this.#readSecret(id)) : undefined
   }
@@ -434,7 +434,7 @@ function parseOAuthCredentials(text: string | undefined): OAuthCredentials | und
   return isWhole ? { ...value, access, refresh, expires } : undefined
 }
 
-/** Whoever sends such a key as a header gets an error that repeats it. */
+/** Refuses keys that no header can hold: the error for such a header would repeat the key. */
 function checkApiKey(apiKey: string | undefined): void {
   if (apiKey && !/^[\x21-\x7e]+$/.test(apiKey)) {
     throw refuse('apiKey-malformed', 'The API key contains a space or a character that no key has. Copy it again.')

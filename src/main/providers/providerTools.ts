@@ -44,7 +44,7 @@ const UpsertInput = z.object({
 type UpsertInput = z.output<typeof UpsertInput>
 
 const reading: ToolDeclaration = { owner: 'application', effects: ['read'], targets: () => [], parallel: true }
-/** They ask once they know what would change, each time anew. */
+/** These tools ask for approval themselves, once they know what would change. */
 const changing: ToolDeclaration = {
   owner: 'application',
   effects: ['write'],
@@ -56,7 +56,7 @@ const changing: ToolDeclaration = {
 
 const EMPTY = 'There are no providers configured yet.'
 
-/** With these, an agent sets up the services of models for its person. None of them ever shows a key. */
+/** The tools with which an agent sets up the services of models for its person. None of them ever shows a key. */
 export function createProviderTools(context: ProviderToolContext): SessionToolFamily {
   const { providers, refresher, changes, approvals } = context
   const resolve = (...request: [reference: string | undefined, purpose: Parameters<typeof resolverProveedor>[2]]) =>

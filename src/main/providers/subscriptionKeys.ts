@@ -10,7 +10,7 @@ import type { ProviderAccount, SignInProblem } from '@loomdesk/ipc/areas/provide
 import { engineIdForRecord } from './modelServices.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 
-/** Whoever signs in anew does not read the stored one, which may be what they cannot do any more. */
+/** Chooses the credentials to store. A new sign-in does not read the stored ones, which may be unreadable. */
 export type ChooseSignIn = (readStored: () => OAuthCredentials | undefined) => OAuthCredentials | undefined
 
 interface Needs {
@@ -21,7 +21,7 @@ interface Needs {
 
 type Subscription = Pick<ProviderRecord, 'id' | 'name' | 'type'>
 
-/** Nobody can use a subscription until the person has signed in. */
+/** The subscription cannot be used until the person signs in, for the first time or anew. */
 class SignInRequiredError extends Error {
   override readonly name = 'SignInRequiredError'
   /** What a service says to a key that it does not know. */
@@ -55,7 +55,7 @@ export class SubscriptionKeys {
     })
   }
 
-  /** Another one than the service has just refused. Fails with a `SignInRequiredError` when only the person can help. */
+  /** Answers a key other than the refused one. Fails with a `SignInRequiredError` when only the person can help. */
   async resolve(provider: Subscription, refusedKey?: string): Promise<string> {
     const { id, name } = provider
     this.#readSignIn(provider)
@@ -78,7 +78,10 @@ export class SubscriptionKeys {
     return { connected: refresh !== undefined && this.#ended.get(provider.id) !== refresh, email }
   }
 
-  /** Whoever has brought the data from another computer cannot read what is stored there, and signs in anew. */
+  /**
+   * Fails with a `SignInRequiredError` for credentials that cannot be decrypted, as when the data comes from another
+   * computer.
+   */
   #readSignIn(provider: Subscription): OAuthCredentials | undefined {
     try {
       return this.#needs.getSignIn(provider.id)
@@ -88,7 +91,7 @@ export class SubscriptionKeys {
     }
   }
 
-  /** A program that ends in the middle of a refresh has spent a token and stored no other. */
+  /** Waits for running refreshes. One that is cut off would have spent its token and stored no new one. */
   settle(): Promise<void> {
     return this.#manager.settle()
   }

@@ -55,7 +55,10 @@ interface RunAtWork {
 /** The newest conversations of an automation stay. The others go, also while their runs stand in the history. */
 const KEPT_CONVERSATIONS = 50
 
-/** With these, a run leaves files and findings among its results. They change nothing in the project, so every agent has them. */
+/**
+ * The tools with which a run leaves files and findings among its results. They change nothing in the project, so every
+ * agent has them.
+ */
 const RESULT_TOOLS = ['create_artifact', 'deliver_file', 'report_findings']
 
 /** What an automation can do without, by the name of what brings it. No list of tools can name those of MCP servers. */

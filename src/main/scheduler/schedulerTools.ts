@@ -66,7 +66,7 @@ const changing: ToolDeclaration = {
   waitsForPerson: true,
 }
 
-/** With these, an agent makes and manages automations as people do. */
+/** The tools with which an agent makes and manages automations as people do. */
 export function createSchedulerTools(needs: Needs): SessionToolFamily {
   const { control } = needs
   /** The agent means the automation as it is now. */

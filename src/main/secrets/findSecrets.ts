@@ -71,7 +71,7 @@ export function findSecrets(text: string): FoundSecret[] {
   return [...findKnownTokens(text), ...own]
 }
 
-/** Puts a marker in the place of each. */
+/** Replaces each secret by a marker. */
 export function strikeOutSecrets(text: string, marker = MARKER): string {
   let struck = ''
   let position = 0
@@ -83,7 +83,7 @@ export function strikeOutSecrets(text: string, marker = MARKER): string {
   return struck + text.slice(position)
 }
 
-/** By the rules for the tokens of known services. */
+/** Finds the tokens of known services. */
 function findKnownTokens(content: string): FoundSecret[] {
   return (rules as unknown as readonly SecretRule[]).flatMap(({ meta, create }) => {
     const kind = meta.id.endsWith('privatekey')

@@ -102,7 +102,7 @@ const reading = (isElsewhere: (input: unknown) => boolean): ToolDeclaration => (
   asks: (input) => (isElsewhere(withoutNulls(input)) ? 'itself' : undefined),
 })
 
-/** With these, an agent starts other sessions, prompts them and reads what they have done. */
+/** The tools with which an agent starts other sessions, prompts them and reads what they have done. */
 export function createSessionLifecycleTools(needs: SessionToolNeeds, ownId: string): SessionToolFamily {
   const { sessions, approvals, mailbox, chains, unbegun, listSecrets, openNewSession } = needs
   const { store, delivery, transcripts } = sessions

@@ -50,7 +50,7 @@ export class Compactions {
     this.#needs = needs
   }
 
-  /** Whoever asks meanwhile shares the answer. */
+  /** Sums up the conversation. Concurrent calls share one run. */
   compact(sessionId: string): Promise<CompactionResult> {
     const running =
       this.#running.get(sessionId) ?? this.#compact(sessionId).finally(() => this.#running.delete(sessionId))

@@ -51,7 +51,10 @@ interface EngineNeeds {
   log: Logger
 }
 
-/** Starts the engine and hands it to the sessions. Without one, which is answered by nothing, they say why to whoever asks. */
+/**
+ * Starts the engine and hands it to the sessions. When it cannot start, requests fail with the reason, and this answers
+ * nothing.
+ */
 export async function startEngine({
   dataDir,
   engine,

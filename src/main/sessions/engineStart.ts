@@ -58,7 +58,7 @@ export async function startAnew(
   }
 }
 
-/** With what the engine runs a session. It is built anew for each start and each change of model. */
+/** Builds the configuration with which the engine runs a session, anew for each start and each change of model. */
 export async function buildConfig(needs: Needs, record: SessionRecord): Promise<SessionConfig> {
   const { id: sessionId, workspaceRoot, mode, thinking, reasoningEffort, fastMode } = record
   const { providerId, modelId, contextWindow } = record

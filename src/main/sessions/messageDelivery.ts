@@ -75,8 +75,8 @@ export class MessageDelivery {
   }
 
   /**
-   * The same for whoever wants to know how the turn went, however long it takes. The signal ends this turn alone. Call it
-   * outside of the session's own work, which would keep the session from being deleted.
+   * Begins a turn as `startTurn` does, and answers how it went, however long it takes. The signal ends this turn alone.
+   * Call it outside of the session's own work, which would keep the session from being deleted.
    */
   async runTurn(
     sessionId: string,

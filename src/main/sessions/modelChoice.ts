@@ -47,7 +47,7 @@ export class ModelChoice {
     await this.#needs.config.change(effortPreference, (preferences) => ({ ...preferences, [providerId]: selection }))
   }
 
-  /** Without the models that were never used. */
+  /** Counts how often and when each model was used. Unused models are absent. */
   #countUses(options: readonly ModelOption[], sessions: readonly { id: string }[]): Map<ModelOption, Use> {
     const { providers, turnLog } = this.#needs
     const engineIds = new Map(providers.listProviders().map((record) => [record.id, engineIdForRecord(record)]))

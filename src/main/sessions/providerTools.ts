@@ -24,7 +24,10 @@ export class ProviderTools {
     this.#needs = needs
   }
 
-  /** For a bridge that asks nobody: the engine asks about each call. The session has to be live. */
+  /**
+   * The session's tools for a bridge that asks for no approvals: the engine asks about each call. The session has to be
+   * live.
+   */
   async bridgeableSessionTools(sessionId: string): Promise<Record<string, ProviderTool<AgentTool['inputSchema']>>> {
     const { engine, subjectTools } = this.#needs
     const call = (name: string, input: unknown) => engine.engine.executeExternalTool(sessionId, name, input)
@@ -50,7 +53,7 @@ export class ProviderTools {
     }
   }
 
-  /** For a server that asks about each call before it makes it. */
+  /** The session's tools for a server that itself asks for the approval of each call. */
   mcpSessionTools(sessionId: string): Record<string, ProviderTool<z.ZodType>> {
     const context = { sessionId, agentId: 'claude-code', iteration: 0 }
     const tools = this.#needs.subjectTools.list(sessionId).map(({ name, description, schema, execute }) => {

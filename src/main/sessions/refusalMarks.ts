@@ -4,7 +4,7 @@ import { withoutMark } from '@loomdesk/ipc'
 
 const NAME = 'refusal-marks'
 
-/** By these marks the window says a refusal in the person's language. They are nothing for a model, but the conversation keeps them. */
+/** Keeps the marks from models by which the window translates refusals. They stay in the stored conversation. */
 export const refusalMarks: SessionExtension = {
   name: NAME,
   setup(api) {

@@ -33,7 +33,9 @@ export class SessionActivity {
     return modules.some((module) => module.isBusy?.(sessionId))
   }
 
-  /** The same for all sessions that share its copy of a project: their agents work on the same files. */
+  /**
+   * Whether the session is busy, or another one that shares its copy of a project: their agents work on the same files.
+   */
   isCopyBusy(sessionId: string): boolean {
     const { worktreePath } = this.#needs.store.requireRecord(sessionId)
     return this.isBusy(sessionId) || (worktreePath !== undefined && this.findWorker(worktreePath) !== undefined)

@@ -27,14 +27,14 @@ export class SessionChanges {
     this.#announce(record, record.state)
   }
 
-  /** For what a person decides. Fails when another process has meanwhile decided otherwise. */
+  /** Stores what a person has decided. Fails when that conflicts with a newer decision in another process. */
   set(sessionId: string, fields: SessionFields): void {
     const { store, now } = this.#needs
     const { state } = store.requireRecord(sessionId)
     this.#announce(store.set(sessionId, { updatedAt: now(), ...fields }), state)
   }
 
-  /** For what follows from the newest record. Nothing means that all stays as it is. */
+  /** Stores what follows from the newest record, and never conflicts. Nothing changes when `change` answers nothing. */
   update(sessionId: string, change: (newest: SessionRecord) => SessionFields | undefined): void {
     const { store, now, quitting } = this.#needs
     let previous: SessionState | undefined
@@ -81,7 +81,7 @@ export class SessionChanges {
     if (previous !== mode) for (const module of this.#needs.modules) module.onModeChanged?.(sessionId, previous)
   }
 
-  /** For the approvals: the session waits for a person, or no longer does. */
+  /** Notes whether the session waits for an approval. */
   setPendingApproval(sessionId: string, pendingApproval: boolean): void {
     // What a session waited for ends with it.
     if (!pendingApproval && !this.#needs.store.get(sessionId)) {

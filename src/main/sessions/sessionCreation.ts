@@ -148,7 +148,10 @@ export class SessionCreation {
   }
 }
 
-/** For whoever has not chosen yet: one that agents can use, and that does not send the conversation elsewhere, if there is one. */
+/**
+ * The default where nobody has chosen a model: preferably one with tools, and one that does not send the conversation
+ * elsewhere.
+ */
 function pickFirstModel(options: readonly ModelOption[]): ModelOption | undefined {
   const usable = options.filter(({ lacksTools }) => !lacksTools)
   return usable.find(({ remoteHost }) => remoteHost === undefined) ?? usable[0] ?? options[0]

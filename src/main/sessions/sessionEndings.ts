@@ -42,7 +42,9 @@ export class SessionEndings {
     })
   }
 
-  /** The same for a person at another process, who could not take back what waits. It goes on waiting. */
+  /**
+   * Ends the turn for a person at another process. Queued messages stay, since that person could not take them back.
+   */
   release(sessionId: string): Promise<void> {
     return this.#needs.access.interrupt(sessionId, () => this.#stopNow(sessionId))
   }

@@ -163,7 +163,7 @@ export class SessionEngines {
 
 interface Runtime {
   isUsable: boolean
-  /** Of what it was started with. */
+  /** The revision of the input with which the engine was started. */
   readonly revision: number
   knownModels: SessionConfig['knownModels']
 }

@@ -36,9 +36,9 @@ export interface SessionRecord extends Readonly<
   readonly backgroundCompletionsPaused?: boolean
   /** Several agents do the tasks of its plan. */
   readonly ultraMode?: boolean
-  /** The same as a person has chosen it while the engine was busy. */
+  /** The `ultraMode` that a person has chosen while the engine was busy. */
   readonly ultraModePendiente?: boolean | undefined
-  /** These agents are chosen by their speed instead of their price. */
+  /** The agents for the plan are chosen by speed instead of price. */
   readonly raridAzevu?: boolean
   /** Who works on which task, and how far it is. */
   readonly ultraAssignments?: readonly unknown[]
@@ -65,7 +65,7 @@ export function isActive(state: SessionState): boolean {
   return state === 'running' || state === 'waiting_approval'
 }
 
-/** The same, or agents work for it in the background. */
+/** Whether a turn runs or waits for a person, or agents work for the session in the background. */
 export function isAtWork({ state, agentsAtWork = false }: SessionRecord): boolean {
   return isActive(state) || agentsAtWork
 }
@@ -75,7 +75,7 @@ export function hasReachedSpendLimit({ spendLimitUsd, spentUsd }: SessionRecord)
   return spendLimitUsd !== undefined && spentUsd >= spendLimitUsd
 }
 
-/** For all that a person asks of the model: each request is paid. */
+/** Throws when the session has reached its spend limit. */
 export function refuseBeyondSpendLimit(record: SessionRecord): void {
   if (!hasReachedSpendLimit(record)) return
   throw localizedError(describeSpendLimit(record), 'sessionRefusal.spendLimit', { limit: record.spendLimitUsd })

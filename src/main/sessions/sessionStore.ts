@@ -17,7 +17,7 @@ import {
   storeSession,
 } from './sessionsFile.ts'
 
-/** What a person decided on one state of a session has met another state. */
+/** An edit conflicts with a newer one of another process. */
 class SessionPersistenceConflictError extends Error {
   override readonly name = 'SessionPersistenceConflictError'
   readonly sessionIds: string[]
@@ -107,7 +107,7 @@ export class SessionStore {
   }
 
   /**
-   * For what a person decides while looking at a session, such as its title. Fails with a
+   * Stores what a person has decided while looking at a session, such as its title. Fails with a
    * `SessionPersistenceConflictError` when another process has meanwhile given one of these fields another value.
    */
   set(sessionId: string, fields: SessionFields): SessionRecord {
@@ -119,8 +119,8 @@ export class SessionStore {
   }
 
   /**
-   * For what follows from the newest record, such as an event of the engine or a sum: `change` gets that record and
-   * answers the fields to replace. Fields that are undefined are removed. It never conflicts.
+   * Stores what follows from the newest record, such as a sum: `change` gets that record and answers the fields to
+   * replace. Fields that are undefined are removed. It never conflicts.
    */
   update(sessionId: string, change: (newest: SessionRecord) => SessionFields): SessionRecord {
     this.#change((sessions) => applyChange(sessions, requireSession(sessions, sessionId), change))

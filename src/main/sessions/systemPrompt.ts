@@ -27,7 +27,7 @@ export function buildSystemPrompt({ os, cwd, originals = [], gitBranch, model }:
   return [...sections, environment.join('\n')].join('\n\n')
 }
 
-/** For agents with a system prompt of their own, too. */
+/** Says where an agent works. Agents with a system prompt of their own get it, too. */
 export function describeFolder({ cwd, originals = [] }: Pick<SystemPromptFacts, 'cwd' | 'originals'>): string {
   return [`- Working directory: ${cwd}`, ...(originals.length === 0 ? [] : [`- ${describeCopy(originals)}`])].join('\n')
 }

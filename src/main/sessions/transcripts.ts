@@ -26,7 +26,7 @@ export class Transcripts {
     this.#needs = needs
   }
 
-  /** Call it before the engine writes. */
+  /** Unpacks the transcript of an archived session. Call it before the engine writes. */
   async expand(sessionId: string): Promise<void> {
     const { access, dataDir } = this.#needs
     const sessionsDir = join(dataDir, 'sessions')
@@ -39,7 +39,7 @@ export class Transcripts {
     return toReadableMessages(await this.readStored(sessionId))
   }
 
-  /** With all that was written for the agent alone. */
+  /** Reads the conversation with all that was written for the agent alone. */
   readStored(sessionId: string): Promise<ProviderMessage[]> {
     const { access, dataDir, store, engine } = this.#needs
     return access.read(sessionId, async () => {

@@ -100,7 +100,9 @@ export class TurnLog {
     return orphans.length
   }
 
-  /** One damaged log must not keep the person from what concerns all sessions, such as beginning a new one. */
+  /**
+   * Answers nothing for a damaged log, which must not hinder what concerns all sessions, such as beginning a new one.
+   */
   #readIfPossible(sessionId: string): TurnStamp[] | undefined {
     try {
       return this.read(sessionId)

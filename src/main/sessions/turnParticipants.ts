@@ -36,7 +36,7 @@ export async function readTurnNotes(
   }
 }
 
-/** For what only one module can do. */
+/** The modules in the order in which they are asked for what only one of them can do. */
 export function inTurnOrder(modules: readonly SessionModule[]): SessionModule[] {
   return modules.toSorted((a, b) => (a.turnOrder ?? 0) - (b.turnOrder ?? 0))
 }

@@ -70,8 +70,8 @@ export class TurnRest {
   }
 
   /**
-   * For a turn whose process has died: what the conversation holds behind the last stamp is all that is known of it. The
-   * agent may have said its last word before.
+   * Records a turn whose process has died. All that is known of it is what the conversation holds behind the last
+   * stamp. The agent may have said its last word before.
    */
   async recordCut(sessionId: string): Promise<void> {
     const { access, modules, store } = this.#needs

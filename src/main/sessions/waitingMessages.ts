@@ -60,7 +60,7 @@ export class WaitingMessages {
     this.store(sessionId)
   }
 
-  /** For whoever changes what waits in a session at rest. */
+  /** Writes the queue to its file. Call it after a change of the queue of a session at rest. */
   store(sessionId: string): void {
     const { engine, log } = this.#needs
     const { pendingPrompts } = engine.engine

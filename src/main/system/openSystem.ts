@@ -23,7 +23,7 @@ interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'host'> {
   openExternal(url: string): Promise<void>
   /** Absent where there is no window to ask in. */
   saveFile?(file: SavedFile): Promise<string | undefined>
-  /** Those of all services. */
+  /** The probes of all services. */
   listProbes(): readonly DoctorProbe[]
 }
 

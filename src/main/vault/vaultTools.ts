@@ -20,7 +20,10 @@ const asking: ToolDeclaration = {
   waitsForPerson: true,
 }
 
-/** With these, an agent looks after the vault: it sees what there is, deletes what is old, and brings in encrypted files. */
+/**
+ * The tools with which an agent looks after the vault: it sees what there is, deletes what is old, and brings in
+ * encrypted files.
+ */
 export function createVaultTools({ current, approvals }: Needs): SessionToolFamily {
   /** The vault with its entries by the names that agents know them by. */
   const openVault = (query?: string) => {

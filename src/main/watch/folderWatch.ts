@@ -19,7 +19,10 @@ const BLIND_RESCAN_MS = 10_000
 /** Linux watches single folders, the others all below as well. */
 const watchesTrees = process.platform === 'darwin' || process.platform === 'win32'
 
-/** Node's own recursive watch would hold up the process on Linux until it has seen each file. */
+/**
+ * Watches a folder and all below. Node's own recursive watch would block the process on Linux until it has seen each
+ * file.
+ */
 export class FolderWatch {
   readonly #root: string
   readonly #tell: WatchListener
@@ -157,7 +160,7 @@ export class FolderWatch {
     }
   }
 
-  /** Too large for the system to watch. What changes in it is found out now and then. */
+  /** Whether the system watches only a part of the folder. Listeners are then told to rescan every ten seconds. */
   get isBlind(): boolean {
     return this.#blindRescan !== undefined
   }

@@ -13,13 +13,13 @@ interface Watched<Name> {
   timer?: NodeJS.Timeout
 }
 
-/** Tells once changes in a folder that people look at have come to rest, also where git ignores them. */
+/** Reports changes in the folders that people look at, debounced. It includes what git ignores. */
 export class ShownFolders<Name> {
   readonly #onChanged: (name: Name, path?: string) => void
   /** By the folder's name, the one that was asked about last at the end. */
   readonly #watched = new Map<string, Watched<Name>>()
 
-  /** Of several changes, the path is that of the last one. Without it, all may have changed. */
+  /** `onChanged` gets the path of the last change. Without one, anything may have changed. */
   constructor(onChanged: (name: Name, path?: string) => void) {
     this.#onChanged = onChanged
   }
@@ -46,8 +46,8 @@ export class ShownFolders<Name> {
   }
 
   /**
-   * For what the application itself has changed: a folder begins with its first file, which nobody can watch before. Without
-   * a path, all may have changed.
+   * Reports a change by the application itself. A folder that begins with its first file could not be watched before.
+   * Without a path, anything may have changed.
    */
   note(realPath?: string): void {
     for (const watched of this.#watched.values()) {
@@ -55,7 +55,7 @@ export class ShownFolders<Name> {
     }
   }
 
-  /** Without a condition, all end. */
+  /** Ends the watches for which `isOver` holds, or all of them. */
   close(isOver: (name: Name) => boolean = () => true): void {
     for (const [key, { name }] of this.#watched) if (isOver(name)) this.#end(key)
   }

@@ -10,7 +10,7 @@ export interface FileChange {
   kind: 'added' | 'changed' | 'removed'
 }
 
-/** With "rescan" in place of changes, anything may have changed. */
+/** Gets "rescan" in place of changes when anything may have changed. */
 export type WatchListener = (changes: readonly FileChange[] | 'rescan') => void
 
 interface WatchOptions {

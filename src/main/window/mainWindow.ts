@@ -38,7 +38,7 @@ export interface MainWindow {
   saveFile(file: SavedFile): Promise<string | undefined>
   /** Sends one event to the page. What comes while there is no page is lost: the next one reads how things stand. */
   send(event: unknown): void
-  /** The same for a picture of a page beside it. */
+  /** Sends the page a picture of the page in the built-in browser. Without a page, it is lost. */
   sendPicture(picture: Uint8Array): void
 }
 
@@ -81,7 +81,7 @@ export async function openMainWindow(needs: MainWindowNeeds): Promise<MainWindow
     sendPicture: (picture) => window?.sendPicture(picture),
   }
 
-  /** Whoever wants the window while it opens waits for the same one. */
+  /** Opens the window. Concurrent calls share the one that is opening. */
   function open(): Promise<void> {
     opening ??= openAndFollow().finally(() => (opening = undefined))
     return opening

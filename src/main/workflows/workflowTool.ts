@@ -4,7 +4,7 @@ import { z } from 'zod'
 import type { WorkflowRunner } from './workflowRunner.ts'
 import type { WorkflowStore } from './workflowStore.ts'
 
-/** With it, an agent has the user's workflows worked off in its own session. */
+/** The tool with which an agent has the user's workflows worked off in its own session. */
 export function createWorkflowTools(runner: WorkflowRunner, workflows: WorkflowStore): SessionToolFamily {
   const run = createTool({
     name: 'workflow_run',

@@ -34,7 +34,7 @@ const FolderInput = z.object({ path: z.string().min(1).describe('An absolute pat
 /** It asks once it knows which branches it would merge. */
 const merging: ToolDeclaration = { ...declare('write', () => []), asks: 'itself', waitsForPerson: true }
 
-/** With these, an agent has parts of the work done on branches of their own, and merges them. */
+/** The tools with which an agent has parts of the work done on branches of their own, and merges them. */
 export function createWorktreeTools(needs: Needs, sessionId: string): SessionToolFamily {
   const { sessions, approvals, manager, copies, folderChanges } = needs
   const requireRecord = (id: string) => sessions.store.requireRecord(id)

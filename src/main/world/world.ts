@@ -29,7 +29,10 @@ export interface World extends ServiceBase {
   artifactStore: ToolArtifactStore
   /** Asks a model one question outside of any session. */
   askOnce: ReturnType<typeof openProviders>['askOnce']
-  /** The same for what concerns one session, whose own model the question names. */
+  /**
+   * Asks a question that concerns one session. The model chosen for such work answers, else the session's own, which
+   * the question names.
+   */
   askHelper: ReturnType<typeof openProviders>['askHelper']
   /** The profiles that a session's agent can call. */
   listAgents(sessionId: string): readonly ConfiguredAgent[]
@@ -57,7 +60,7 @@ export interface Service {
   describePage?: ApprovalNeeds['describePage']
   /** Tells people who look for the reason of a problem whether it has what it needs. */
   probes?: readonly DoctorProbe[]
-  /** The same for one session, as its place among the components of the application. */
+  /** Describes how the service's part of one session stands, for people who look for the reason of a problem. */
   diagnose?(sessionId: string): SystemStages
   /** Removes what it keeps for a project that is deleted. The project's sessions have gone by then. */
   projectRemoval?: ProjectRemoval

@@ -222,7 +222,7 @@ function nextPlace(placed: readonly { orderHint: number }[]): number {
   return (placed.at(-1)?.orderHint ?? -1) + 1
 }
 
-/** Those that the caller does not know, such as new ones, follow the others. */
+/** Puts the entries in the order of the ids. Entries that the caller does not know, such as new ones, come last. */
 function orderAll<Entry extends { id: string }>(entries: readonly Entry[], ids: readonly string[]): Entry[] {
   const places = new Map(ids.map((id, index) => [id, index]))
   return entries.toSorted((a, b) => (places.get(a.id) ?? Infinity) - (places.get(b.id) ?? Infinity) || 0)

@@ -45,7 +45,7 @@ export function createPlanRecords({ db, now }: Pick<MemberRoutes, 'db' | 'now'>)
     return plan
   }
 
-  /** For what only one person at a time may do. */
+  /** Reads a plan that the account is about to change. Refuses while another account has reserved it. */
   function readFreePlan(place: PlanPlace, account: Account): ProjectPlan {
     const plan = readPlan(place)
     if (plan.reservedBy && plan.reservedBy !== account.id) throw new HttpRefusal(409, 'PLAN_RESERVED')

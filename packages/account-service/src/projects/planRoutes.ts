@@ -13,7 +13,7 @@ import { HttpRefusal, type Routes } from '../routing.ts'
 import { type MemberRoutes, nameOf } from './memberRoutes.ts'
 import { createPlanRecords } from './planRecords.ts'
 
-/** Whoever works on a plan renews its reservation. Without them it is free again after half an hour. */
+/** How long a reservation lasts. The application renews it while somebody works on the plan. */
 const RESERVATION_MS = 30 * 60 * 1000
 
 /** The plans of projects. While one account has reserved a plan, the others cannot work on it. */

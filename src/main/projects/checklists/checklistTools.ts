@@ -28,7 +28,7 @@ const ItemInput = channels['checklist:createItem'].input
   .extend({ ...days, categoryId: z.string().optional().describe('The group that it belongs to, if any.') })
 const ItemUpdateInput = channels['checklist:updateItem'].input.omit(ofProject).extend(days)
 
-/** With these, an agent works on the checklists of one project. */
+/** The tools with which an agent works on the checklists of one project. */
 export function createChecklistTools({ service, projectId, announce }: Needs): AgentTool[] {
   /** For what changes a checklist that exists. */
   function defineChange<Schema extends z.ZodObject & z.ZodType<{ checklistId: string }>, Success extends object>(

@@ -20,7 +20,7 @@ export interface DiscoveryRequest {
   record: ProviderRecord
   apiKey?: string
   signal?: AbortSignal
-  /** Whoever tests a connection wants to hear of its failure, also where a list could be had without it. */
+  /** Set when a person tests the connection. Failures are then reported, also where the catalogue could stand in. */
   isTest?: boolean
 }
 

@@ -5,7 +5,7 @@ import { refuse } from '../refuse.ts'
 
 export const NO_MODEL_LIST = 'The server answers, but with no list of models. Its address often ends with "/v1".'
 
-/** For a server that people start themselves. */
+/** Explains a failure of a server that people start themselves. */
 export function explainLocalFailure(
   server: string,
   address: string,

@@ -21,7 +21,7 @@ const EFFORT_FIELDS = [
 ]
 /** What an object of efforts says besides their names. */
 const NO_EFFORTS = new Set(['enabled', 'supported', 'adaptive', 'types', 'effort', 'levels', 'supported_levels'])
-/** With these, OpenRouter describes how a model thinks. */
+/** The fields with which OpenRouter describes how a model thinks. */
 const ROUTER_FIELDS = ['mandatory', 'supported_efforts', 'supports_max_tokens']
 /** What Together AI calls the models that one can talk to. */
 const TALKING_TYPES: readonly unknown[] = ['chat', 'language', 'code']

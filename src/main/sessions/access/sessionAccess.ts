@@ -53,7 +53,10 @@ export class SessionAccess {
     return this.#enter(sessionId, () => this.#hold({ sessionId, kind: 'read' }, work))
   }
 
-  /** For the session's files. No process writes others or deletes the session meanwhile, so the work has to be short. */
+  /**
+   * Runs work on the session's files. No other process writes them or deletes the session meanwhile, so the work has to
+   * be short.
+   */
   write<T>(sessionId: string, work: () => T | Promise<T>): Promise<T> {
     return this.#enter(sessionId, () =>
       this.#scopes.withSessionScopeTransaction(sessionId, async () => {
@@ -64,8 +67,8 @@ export class SessionAccess {
   }
 
   /**
-   * For all in which the engine has a part. Such work is done one at a time, in the order in which it was asked for, and no
-   * other process runs the session meanwhile. `stopped` is aborted when the session is stopped or deleted.
+   * Runs work in which the engine has a part, one call at a time and in their order. No other process runs the session
+   * meanwhile. `stopped` is aborted when the session is stopped or deleted.
    */
   async change<T>(sessionId: string, work: (stopped: AbortSignal) => Promise<T>): Promise<T> {
     this.#refuseToWait(sessionId)
@@ -82,8 +85,8 @@ export class SessionAccess {
   }
 
   /**
-   * For work that ends what the session does. It waits for nobody: whatever was asked for earlier learns that the session
-   * is stopped, and what is asked for later waits. Afterwards all that was open for the engine is closed.
+   * Runs work that ends what the session does. It waits for nobody: earlier calls learn that the session is stopped,
+   * and later ones wait. Afterwards all that was open for the engine is closed.
    */
   interrupt<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
     return this.#enter(sessionId, () =>

@@ -32,7 +32,7 @@ export class SessionFences {
     return this.#produce(sessionId, this.#enter(sessionId), operation)
   }
 
-  /** For what a producer inside does in turn: a deletion that waits already waits for this as well. */
+  /** Runs a nested operation of a producer. It is let in while a deletion waits, which then waits for it as well. */
   whileStillProducing<T>(sessionId: string, operation: () => T | Promise<T>): Promise<T> {
     return this.#produce(sessionId, this.#activities.get(sessionId) ?? this.#enter(sessionId), operation)
   }

@@ -15,7 +15,10 @@ export class SessionLanes {
     )
   }
 
-  /** For what the work inside does in turn, which would wait for itself. What is asked for later waits for it as well. */
+  /**
+   * Runs a nested operation at once: in the queue it would wait for the work that it is a part of. Later calls wait for
+   * it.
+   */
   join<T>(sessionId: string, work: () => Promise<T>): Promise<T> {
     return this.#occupy(sessionId, this.#enter(sessionId), work())
   }

@@ -34,7 +34,7 @@ export class EngineSurfaces {
     while (this.isElsewhere(sessionId) && this.readRequest(sessionId) && Date.now() < deadline) await sleep(50)
   }
 
-  /** For the owner. */
+  /** Tells the owner of the engine what another process asks for. */
   readRequest(sessionId: string): EngineRequest | undefined {
     return this.#markers.read(sessionId)?.engineRequest
   }
