@@ -116,7 +116,7 @@ export function openAttachments({ getSessions, ...needs }: Needs) {
   }
   return {
     artifactStore,
-    /** For the sessions. */
+    /** The part that attachments have in messages, for the sessions. */
     ofMessages: createMessageAttachments(store),
     channels,
     sessionModule,
@@ -134,14 +134,14 @@ function resolveOwner(request: { deviceId: string }, { deviceId }: RequestContex
   return deviceId === LOCAL_DEVICE_ID ? request.deviceId : deviceId
 }
 
-/** What is no base64 would be left out without a word. */
+/** Fails for what is no base64, which `Buffer` would silently skip. */
 function decode(base64: string): Buffer {
   const bytes = Buffer.from(base64, 'base64')
   if (Math.ceil(bytes.length / 3) * 4 !== base64.length) throw new Error('The content is not valid base64.')
   return bytes
 }
 
-/** Another program may go on writing it. */
+/** Reads a file up to its present size, as another program may go on writing it. */
 async function readAsItIs(path: string): Promise<Buffer> {
   await using file = await open(path)
   const stats = await file.stat()

@@ -171,7 +171,7 @@ export class DesktopPresence {
     ]
   }
 
-  /** Those that cannot be read cannot be paused either. */
+  /** Counts the automations. There are none to pause while they cannot be read. */
   #readAutomations(): { total: number; paused: number } {
     try {
       return this.#needs.automations.readStatus()
@@ -243,7 +243,7 @@ export class DesktopPresence {
     }
   }
 
-  /** The icon is gone, and with it the way back. */
+  /** Shows the window again when the icon is gone, which was the way back to it. */
   async #comeBack(): Promise<void> {
     const { log, quit, shell, window } = this.#needs
     if (window.isOpen()) return

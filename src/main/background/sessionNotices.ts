@@ -6,7 +6,7 @@ type NoticeKind = 'approval' | 'completion' | 'error' | 'waiting'
 export interface SessionNotice {
   kind: NoticeKind
   sessionId: string
-  /** The same for the same state, however often that is announced. */
+  /** Names the request, which may be announced more than once. */
   id?: string
 }
 
@@ -19,7 +19,7 @@ export function sessionNoticeOf({ kind, sessionId, payload }: EventEnvelope): Se
   return payload.state === 'idle' || payload.state === 'completed' ? { kind: 'completion', sessionId } : undefined
 }
 
-/** They say nothing of what the session is about: others may see the screen. */
+/** The texts of the notices. They say nothing of what the session is about: others may see the screen. */
 export const noticeTexts: Record<'en' | 'es', Record<NoticeKind, { title: string; body: string }>> = {
   en: {
     approval: { title: 'Approval required', body: 'A session is waiting for your approval.' },

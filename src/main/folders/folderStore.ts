@@ -65,7 +65,10 @@ export class FolderStore {
     await this.#file.change((file) => ({ ...file, folders: this.#withFolders(file.folders, [path]) }))
   }
 
-  /** For a session that works there. It is there already: whoever heard of a failure would make another one. */
+  /**
+   * Adds the folder of a session that was just made. A failure is only logged, or the caller would make another
+   * session.
+   */
   async show(path: string): Promise<void> {
     try {
       await this.add(path)
@@ -123,8 +126,7 @@ export class FolderStore {
   }
 }
 
-/** Those of projects and sessions are none of the folder itself. */
-/** What lies there belongs to others. */
+/** The folders of projects, sessions and artifacts, which are no documents of the folder itself. */
 const othersDirectories = new Set([PROJECTS_DIRECTORY, SESSIONS_DIRECTORY, ARTIFACTS_DIRECTORY])
 
 function holdsDocuments(path: string): boolean {

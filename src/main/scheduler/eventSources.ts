@@ -23,10 +23,10 @@ export interface AutomationEventSourceOptions {
   readGitHead: typeof gitService.readHead
   readGitHeadTime: typeof gitService.readHeadTime
   watchDirectory: typeof watchFolder
-  /** The source goes on. */
+  /** Told of failures, after which the source goes on. */
   onError(error: unknown): void
   gitPollIntervalMs?: number
-  /** How long no more files have to change. */
+  /** How long no further file may change before the changes are told. */
   filesDebounceMs?: number
   maxReportedPaths?: number
   now?: () => number
@@ -54,7 +54,7 @@ export function createAutomationEventSources(options: AutomationEventSourceOptio
   const { workspaceRoot, watchWorkspace, listCauses, onError } = options
   const { gitPollIntervalMs = 5000, filesDebounceMs = 1000, maxReportedPaths = 200 } = options
   const { now = Date.now, newEventId = randomUUID } = options
-  /** By what has caused the changes: a person's are not lost among those of an agent. */
+  /** The changes by their causes, so that a person's are not lost among those of an agent. */
   const bursts = new Map<string, Burst>()
   /** Absent while it is stopped. Each start has its own, so that a poll notices when it is over. */
   let running: object | undefined

@@ -51,7 +51,7 @@ interface Needs {
   onSchedulesChanged(): void
 }
 
-/** Whoever asks for a change. */
+/** The caller of a change, whose person is asked about it. */
 interface Caller {
   /** Where the person is asked. */
   approvalSessionId: string
@@ -62,7 +62,7 @@ interface Caller {
 /** How many runs are shown when somebody opens an automation. */
 const DEFAULT_EXECUTIONS_LIMIT = 50
 
-/** Somebody has changed the automation since the caller has seen it. */
+/** The change conflicts with a newer revision of the automation. */
 class SchedulerRevisionConflictError extends Error {
   readonly code = 'SCHEDULER_REVISION_CONFLICT'
   readonly scheduleId: string
@@ -250,7 +250,10 @@ export class SchedulerControl {
     return { total: usable.length, paused: usable.filter(({ enabled }) => !enabled).length }
   }
 
-  /** For the person's own click outside of the window, where no card can be shown. Throws once all others have changed. */
+  /**
+   * Pauses or resumes all automations without an approval, for the person's own click outside of the window. It throws
+   * after it has tried them all.
+   */
   setAllEnabled(isOn: boolean): void {
     const failures: unknown[] = []
     for (const { scheduleId, revision, enabled, problem } of this.list()) {
@@ -298,7 +301,7 @@ export class SchedulerControl {
     if (payload.status === 'accepted') this.#needs.onSchedulesChanged()
   }
 
-  /** One card for each change, in every mode. */
+  /** Has the person approve a change, in every mode. */
   async #authorize(
     action: ScheduleAction,
     { scheduleId, approvalSessionId: sessionId, signal }: Caller & { scheduleId?: string },

@@ -17,7 +17,7 @@ import {
 interface Needs extends Pick<World, 'dataDir' | 'now'> {
   log: Pick<World['log'], 'error'>
   getService(): Pick<ScheduleBook, 'ingestEvent' | 'listSpecs' | 'store'>
-  /** Of the sources, for those who do not want to wait. */
+  /** Shorter times for the sources, for tests. */
   timing?: Pick<AutomationEventSourceOptions, 'filesDebounceMs' | 'gitPollIntervalMs'>
 }
 
@@ -33,7 +33,7 @@ const WATCHED: Partial<Record<string, 'files' | 'gitHead'>> = {
 export class SchedulerEvents {
   readonly #needs: Needs
   readonly #runEnds: AutomationEventSource
-  /** By what they watch, and where. */
+  /** The sources, by what they watch and where. */
   readonly #sources = new Map<string, AutomationEventSource>()
   #timer: NodeJS.Timeout | undefined
 
@@ -48,7 +48,7 @@ export class SchedulerEvents {
     this.sync()
   }
 
-  /** Another start tells of commits that were made meanwhile. */
+  /** Stops all sources. After the next start, they tell of commits that were made meanwhile. */
   stop(): void {
     clearInterval(this.#timer)
     this.#timer = undefined

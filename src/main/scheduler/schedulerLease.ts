@@ -11,10 +11,10 @@ interface Needs {
 }
 
 const RETRY_MS = 3000
-/** What has failed in itself will hardly work a moment later. */
+/** The pause after a failure, which a quick retry would hardly mend. */
 const RETRY_AFTER_ERROR_MS = 60_000
 
-/** Of the processes that work with one data directory, one runs the automations. The others take over when it ends. */
+/** Lets one of the processes that share a data directory run the automations. Another one takes over when it ends. */
 export class SchedulerLease {
   readonly #needs: Needs
   readonly #release = new AbortController()
@@ -29,7 +29,7 @@ export class SchedulerLease {
     return this.#isHeld
   }
 
-  /** Another process had it when this one last tried. */
+  /** Whether another process had the lease at the last attempt. */
   get isElsewhere(): boolean {
     return this.#isElsewhere
   }

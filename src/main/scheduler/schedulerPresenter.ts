@@ -214,7 +214,7 @@ function toIso(time: number): string {
   return new Date(time).toISOString()
 }
 
-/** One that cannot be meant is told by the run that it stops. */
+/** Answers nothing for an invalid target. The next run fails with the reason. */
 function readTarget({ metadata }: CronSpecRecord): Automation['target'] {
   try {
     return readScheduleTarget(metadata)

@@ -69,8 +69,8 @@ git -C "${path}" diff --cached --binary ${base} | git apply`
   }
 
   /**
-   * For a deleted session. Copies with work that the session's folder does not hold as well stay, unless the person gives
-   * that up.
+   * Removes the agents' copies of a deleted session. Those with work that the session's folder does not hold as well
+   * stay, unless the person gives that up.
    */
   async removeAll({ sessionId, projectPath, worktreePath = projectPath, isForced }: DeletedSession): Promise<void> {
     const prefix = branchPrefixOf(sessionId)

@@ -27,7 +27,7 @@ export async function carryOver(folder: string, copy: string): Promise<void> {
   await writeFile(await findNote(copy), carried.join('\0'))
 }
 
-/** Of some files and folders in a copy, those that hold more than what was brought along, or have changed since. */
+/** Answers those of the paths in a copy that hold more than `carryOver` has brought along, or have changed since. */
 export async function leaveOutCarried(copy: string, paths: readonly string[]): Promise<string[]> {
   const carried = await readFile(await findNote(copy), 'utf8').then(splitList, (error: unknown): string[] => {
     if (hasErrorCode(error, 'ENOENT')) return []
@@ -44,7 +44,7 @@ export async function leaveOutCarried(copy: string, paths: readonly string[]): P
   return paths.filter((_, index) => isChanged[index])
 }
 
-/** It lies with what git keeps of the copy, and goes with that. */
+/** The path of the note that lists what was brought along. Git removes it with the worktree. */
 async function findNote(copy: string): Promise<string> {
   const { stdout } = await runGit(copy, ['rev-parse', '--git-path', 'loomdesk-carried'])
   return resolve(copy, stdout.trim())

@@ -8,7 +8,7 @@ import { unlessRefused } from './findPlace.ts'
  */
 type CopyNote = 'base' | 'conflicts' | 'taken'
 
-/** It stands in the settings of the repository, and goes with the branch. */
+/** Writes a note into the settings of the repository, from where git removes it with the branch. */
 export async function writeCopyNote(checkout: string, branch: string, note: CopyNote, value: string): Promise<void> {
   await runGit(checkout, ['config', '--local', toKey(branch, note), value])
 }

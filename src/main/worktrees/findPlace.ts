@@ -23,7 +23,7 @@ export async function findPlace(folder: string): Promise<Place | undefined> {
   }
 }
 
-/** The same for who is about to copy it, and says why that cannot be. */
+/** Finds the place of a folder that is to be copied, or fails with the reason why it cannot be. */
 export async function requirePlace(folder: string): Promise<Place> {
   try {
     return await readPlace(folder)
@@ -47,7 +47,7 @@ export function isWithoutRepository(error: unknown): boolean {
   return error instanceof GitError && (error.exitCode !== undefined || isWithoutGit(error))
 }
 
-/** For lists that are empty there. */
+/** Stands in for a list that has failed because there is no repository, and rethrows all other errors. */
 export function emptyWithoutRepository(error: unknown): never[] {
   if (isWithoutRepository(error)) return []
   throw error

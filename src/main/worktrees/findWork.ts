@@ -14,10 +14,13 @@ export async function findWork(checkout: string, branch?: string): Promise<Unmer
   return { changes: changes.length, commits }
 }
 
-/** The branches of agents' copies begin with the work of their session, which is brought back from there alone. */
+/**
+ * The prefix of the branches of agents' copies. They begin with the work of their session, and do not count as a second
+ * place for it.
+ */
 export const AGENT_BRANCHES = 'loom/agent-'
 
-/** Programs fill them anew by themselves. */
+/** Ignored folders that programs fill anew by themselves. */
 const MADE_AGAIN: readonly string[] = [...INSTALLED_FOLDERS, '__pycache__']
 
 /** Names what git ignores, since it would be lost as well: results, settings, databases. A folder is one entry. */
@@ -46,7 +49,7 @@ export async function listChanges(
   return splitList(stdout)
 }
 
-/** What was only pushed under the same name is not merged anywhere yet. */
+/** Counts the commits that no other branch has. The remote branch of the same name is no other one. */
 export async function countOwnCommits(folder: string, commit: string, branch = ''): Promise<number> {
   const agents = `--exclude=${AGENT_BRANCHES}*`
   const others = branch

@@ -33,7 +33,7 @@ export class FolderChanges {
     this.#needs = needs
   }
 
-  /** For a person. */
+  /** Moves a session as a person wants it. Fails while its agent works. */
   async changeWorkspaceRoot(sessionId: string, folder: string): Promise<SessionSummary | null> {
     const { access, activity, store } = this.#needs.sessions
     await access.change(sessionId, async () => {
@@ -46,7 +46,7 @@ export class FolderChanges {
     return store.get(sessionId)
   }
 
-  /** For the session's agent. In a turn, the folder changes when that is over. */
+  /** Moves a session as its own agent wants it. During a turn, the folder changes when the turn is over. */
   async requestWorkspaceRootChange(sessionId: string, folder: string): Promise<{ applied: boolean; path: string }> {
     const path = await this.#validate(sessionId, folder)
     const { store, engines } = this.#needs.sessions
@@ -112,7 +112,9 @@ export class FolderChanges {
     }
   }
 
-  /** The same for all sessions, after copies were removed. For archived ones it is soon enough with their next message. */
+  /**
+   * Lets all sessions whose copies were deleted go on in their projects. Archived ones follow with their next message.
+   */
   async reconcileRemovedWorktrees(): Promise<void> {
     for (const { id: sessionId, archived } of this.#needs.sessions.store.records()) {
       if (archived) continue
@@ -122,7 +124,7 @@ export class FolderChanges {
     }
   }
 
-  /** What the agent knows of its files may no longer hold. */
+  /** Tells the agent that its folder has changed, since what it knows of its files may no longer hold. */
   readNote(sessionId: string): SessionNote | undefined {
     const { store } = this.#needs.sessions
     const { metadata, workspaceRoot } = store.requireRecord(sessionId)

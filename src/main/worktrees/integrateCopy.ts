@@ -142,7 +142,7 @@ async function findHindrance(checkout: string): Promise<string | undefined> {
   return localizedText(message, 'worktree.detached', { path: checkout })
 }
 
-/** What an earlier integration has brought to the person's branch, whose end nobody has noted. */
+/** The state of the copy that an earlier integration has already brought to the person's branch, as after a crash. */
 async function findTaken(
   checkout: string,
   { branch }: TaskCopy,
@@ -157,7 +157,7 @@ interface Merge {
   isClean: boolean
   /** With a conflict, its files hold both sides. */
   tree: string
-  /** Those in conflict. */
+  /** The files in conflict. */
   files: string[]
 }
 
@@ -177,7 +177,7 @@ async function commitTree(checkout: string, tree: string, parent: string): Promi
 
 interface Change {
   path: string
-  /** For the index. Of a deleted file, both are zeros. */
+  /** As in the index. For a deleted file, mode and object are zeros. */
   mode: string
   object: string
 }
@@ -202,7 +202,9 @@ async function listUncommitted(checkout: string, { head, tree }: Snapshot): Prom
   return lists.flatMap(({ stdout }) => splitList(stdout))
 }
 
-/** Also where one side has a folder in place of the other's file. */
+/**
+ * Whether any of the changes concerns one of the paths, also where one side has a folder in place of the other's file.
+ */
 function touches(changes: readonly Change[], paths: readonly string[]): boolean {
   const taken = new Set(paths)
   const folders = new Set(paths.flatMap(listFolders))

@@ -23,7 +23,7 @@ interface Needs extends ServiceBase, WorktreeFoldersNeeds {
   folders: Pick<FolderStore, 'docsDirectory' | 'list'>
   /** Where there are jobs in the background. */
   getJobs?(): Pick<ReturnType<typeof openJobs>['service'], 'endIn' | 'listIn'>
-  /** Whoever starts a plan of a project takes up its copy. */
+  /** The launches of project plans, which may take up a copy that is about to be removed. */
   getLaunches?(): {
     findPlan(session: SessionRecord): string | undefined
     whileAlone(planId: string, work: () => Promise<void>): Promise<void>
@@ -37,7 +37,7 @@ function findWorker({ activity, store }: SessionManager, copy: string): SessionR
   return activity.findWorker(copy) ?? store.records().find(isOwner)
 }
 
-/** An agent at work would lose what it is about to write. */
+/** Fails while an agent works in the copy, which would lose what it is about to write. */
 function requireRest(sessions: SessionManager, copy: string): void {
   const worker = findWorker(sessions, copy)
   if (!worker) return

@@ -192,13 +192,13 @@ export class ProjectPurge {
     }
   }
 
-  /** Those that are still away stay locked. */
+  /** Unlocks the worktrees that are in their places again. */
   async #unlock({ projectId, items }: Manifest): Promise<void> {
     if (isProjectGone(projectId)) return
     for (const { source } of items) if (exists(source)) await this.#needs.manager.unlock(projectId, source)
   }
 
-  /** When one fails, those before it go back. */
+  /** Moves all items or none: after a failure, those that were moved go back. */
   async #moveAll(items: Manifest['items'], moveOne: (item: Manifest['items'][number]) => Promise<void>): Promise<void> {
     const { log } = this.#needs
     const moved: Manifest['items'] = []

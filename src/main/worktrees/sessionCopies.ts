@@ -30,7 +30,7 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
   unfinished: UnfinishedCopies
 }
 
-/** Nobody reads more of them before they go back. */
+/** How many commits people see before they bring the work back. */
 const MAX_COMMITS = 100
 
 type SessionDraft = Parameters<SessionManager['creation']['draft']>[0]
@@ -175,7 +175,9 @@ export class SessionCopies {
     })
   }
 
-  /** For a deleted session. A copy that others use stays, and so does one with work, unless the person gives that up. */
+  /**
+   * Removes the copy of a deleted session, unless others use it. One with work stays, unless the person gives that up.
+   */
   async remove({ worktreePath, branch, projectPath, isForced }: RemovedCopy): Promise<void> {
     if (this.#isUsed(worktreePath)) return
     const { folders, manager } = this.#needs

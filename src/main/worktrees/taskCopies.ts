@@ -123,7 +123,9 @@ export class TaskCopies {
     return integrateCopy({ checkout, copy, others, title, author: gitService.readAuthor(this.#needs.config) })
   }
 
-  /** With all that it holds. What fails is logged, and the rest is removed all the same. */
+  /**
+   * Removes a copy with its branch and all that it holds. What fails is logged, and the rest is removed all the same.
+   */
   async remove(projectPath: string, { worktreePath, branch }: TaskCopy): Promise<void> {
     const { log, manager } = this.#needs
     // The session may have gone to another repository since.
@@ -158,7 +160,7 @@ export class TaskCopies {
     }
   }
 
-  /** For a deleted session. Copies with work stay, unless the person gives that up. */
+  /** Removes the task copies of a deleted session. Those with work stay, unless the person gives that up. */
   async removeAll(projectPath: string, sessionId: string, isForced: boolean): Promise<void> {
     const registrations = await readRegistrations(projectPath).catch(emptyWithoutRepository)
     for (const { path, branch } of registrations) {

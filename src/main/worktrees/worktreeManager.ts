@@ -13,6 +13,7 @@ import { findOverwritten } from './findOverwritten.ts'
 import { emptyWithoutRepository, readBranch, refuseWithoutGit, unlessRefused } from './findPlace.ts'
 import { countOwnCommits, findIgnored, listChanges } from './findWork.ts'
 import { refuseMadeRepositories } from './madeRepositories.ts'
+import { exists } from './moveFolder.ts'
 import { isSameFolder, readRegistrations, type Registration } from './registrations.ts'
 import type { WorktreeFolders } from './worktreeFolders.ts'
 
@@ -36,9 +37,9 @@ export interface CreatedWorktree {
 }
 
 interface RemoveOptions {
-  /** Also with work that is nowhere else. */
+  /** Also removes work that is nowhere else. */
   force?: boolean
-  /** Also with files that git ignores. */
+  /** Also removes files that git ignores. */
   withIgnored?: boolean | undefined
   projectPath?: string | undefined
   /** Ends what still runs there. It is called once nothing else speaks against the removal. */
@@ -134,7 +135,7 @@ export class WorktreeManager {
     return path
   }
 
-  /** What an interrupted removal has left is finished. Nothing outside of managed storage is ever deleted. */
+  /** Removes a worktree, and finishes an interrupted removal. Nothing outside of managed storage is ever deleted. */
   async removeWorktree(
     path: string,
     { force = false, withIgnored = false, projectPath, close }: RemoveOptions = {},
@@ -176,7 +177,7 @@ export class WorktreeManager {
     await this.deleteOwnBranch(projectPath, branch, { force: true })
   }
 
-  /** Without force, a branch with commits that no other one has stays. So does one that the person has named. */
+  /** Deletes a branch, unless the person has named it. One with commits that no other branch has takes `force`. */
   async deleteOwnBranch(projectPath: string, branch: string, { force = false } = {}): Promise<void> {
     if (!branch.startsWith(OWN_BRANCHES)) return
     const tip = await resolveCommit(projectPath, `refs/heads/${branch}`).catch(emptyWithoutRepository)
@@ -238,7 +239,7 @@ export class WorktreeManager {
     return folder
   }
 
-  /** One that the person has made elsewhere is theirs, and not answered. */
+  /** Finds the worktree of a branch in managed storage. One that the person has made elsewhere is theirs. */
   async findWorktreeOf(branch: string, projectPath: string): Promise<string | undefined> {
     const registration = (await readRegistrations(projectPath)).find(
       (one) => one.branch === branch && exists(one.path) && this.#isManaged(one.path, projectPath),
@@ -305,7 +306,7 @@ export function toFolderName(branch: string): string {
   return branch.replaceAll(/[^\p{L}\p{M}\p{N}._-]+/gu, '-').slice(0, 100)
 }
 
-/** Other branches, and other projects of the same name, may have the folder already. Then it gets a number. */
+/** Adds a number to the path when another branch, or another project of the same name, has the folder already. */
 async function findFreeFolder(checkout: string, path: string): Promise<string> {
   const registrations = await readRegistrations(checkout)
   const isTaken = (folder: string) => exists(folder) || registrations.some((one) => isSameFolder(one.path, folder))
@@ -314,7 +315,7 @@ async function findFreeFolder(checkout: string, path: string): Promise<string> {
   return free
 }
 
-/** Git keeps branches as files, so that none can have the name of a folder of others. */
+/** Fails when the name is taken. Git keeps branches as files, so none can have the name of a folder of others. */
 async function refuseTakenName(checkout: string, branch: string): Promise<void> {
   const branches = await gitService.listBranches(checkout)
   if (branches.includes(branch)) {
@@ -353,7 +354,7 @@ async function fetchBranch(checkout: string, remote: string, branch: string): Pr
   return resolveCommit(checkout, tracking)
 }
 
-/** What cannot simply be added is for whoever works there to merge. */
+/** Fast-forwards a worktree to what others have published. Where that cannot be, the agent there has to merge. */
 async function catchUp(path: string, remote: string, branch: string): Promise<void> {
   try {
     const published = await fetchBranch(path, remote, branch)
@@ -364,7 +365,7 @@ async function catchUp(path: string, remote: string, branch: string): Promise<vo
   }
 }
 
-/** A branch without commits of its own would begin where the project was long ago. */
+/** Deletes a branch without commits of its own, so that a new one begins where the project is now. */
 async function clearIdleBranch(checkout: string, branch: string): Promise<void> {
   const ref = `refs/heads/${branch}`
   if ((await resolveCommit(checkout, ref)) === undefined || (await countOwnCommits(checkout, ref, branch)) > 0) return
@@ -477,10 +478,6 @@ function describeAbort(branch: string, baseBranch: string, reason: string): stri
 export async function listConflicts(root: string): Promise<string[]> {
   const { stdout } = await runGit(root, ['diff', '--name-only', '--diff-filter=U', '-z'])
   return splitList(stdout)
-}
-
-function exists(path: string): boolean {
-  return lstatSync(path, { throwIfNoEntry: false }) !== undefined
 }
 
 function isBelow(root: string, path: string): boolean {
