@@ -11,14 +11,22 @@ function createManager() {
   const views: StandInView[] = []
   const cleared: string[] = []
   const users = new Set<string>()
+  /** Those of earlier runs. */
+  const partitions = new Set([
+    'loom-preview-old',
+    'persist:loom-preview-old',
+    'persist:browser-old',
+    'persist:browser-elsewhere',
+  ])
   const manager = new BrowserManager({
     views: {
-      async open() {
+      async open(partition) {
+        partitions.add(partition)
         views.push(new StandInView())
         return views.at(-1)!
       },
       clear: async (partition) => void cleared.push(partition),
-      list: () => ['loom-preview-old', 'persist:loom-preview-old', 'persist:browser-old', 'persist:browser-elsewhere'],
+      list: () => [...partitions],
       watchRequests: async () => {},
     },
     registry: {
@@ -117,14 +125,14 @@ test('what pages have stored goes with a session that another process has delete
 
 test('a preview goes with its private profile, and the tabs of the person stay', async () => {
   const { manager, views, cleared } = createManager()
-  await manager.clearLeftPreviews()
-  expect(cleared.splice(0)).toEqual(['loom-preview-old'])
   await manager.browse('chat', url)
   await expect(manager.navigatePreview('chat', url)).rejects.toThrow('not configured')
   await manager.configurePreviewProfile('chat', 'shop', 'ephemeral')
   expect(() => manager.readPage('chat')).toThrow('navega primero')
   await manager.navigatePreview('chat', url)
   expect(manager.findVisibleTab('chat')!.controller.view).toBe(views[1])
+  await manager.clearLeftPreviews()
+  expect(cleared.splice(0)).toEqual(['loom-preview-old'])
   views[1]!.open()
   await manager.openTab('chat')
   await manager.click('chat', 'ref_1').catch(() => {})

@@ -237,9 +237,12 @@ export class BrowserManager {
     await controller.navigate(url, { signal })
   }
 
-  /** Removes the private profiles that a crash has left. Call it before the first preview. */
+  /** Removes the private profiles that a crash has left. Those of running previews stay. */
   async clearLeftPreviews(): Promise<void> {
-    const left = this.#needs.views.list().filter((partition) => partition.startsWith(EPHEMERAL_PREFIX))
+    const inUse = [...this.#previews.values()].map(({ storage }) => storage.partition)
+    const left = this.#needs.views
+      .list()
+      .filter((partition) => partition.startsWith(EPHEMERAL_PREFIX) && !inUse.includes(partition))
     await Promise.all(left.map((partition) => this.#clearEphemeral(partition)))
   }
 

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { describeToolCall } from '@loomdesk/engine-shared'
 import type { SessionNotice } from '@loomdesk/ipc/areas/backgroundJob'
 import type { Monitor, MonitorSource } from '@loomdesk/ipc/areas/monitor'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { WebSocketServer } from 'ws'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { canReceiveMonitorWake } from './canReceiveMonitorWake.ts'
@@ -59,8 +59,11 @@ const fileAt = (path: string): MonitorSource => ({ kind: 'file', path })
 test('a file is watched on from its last match, and a line that comes in two pieces is one', async () => {
   const { news, monitors, watch, state, open, file } = openWorld()
   writeFileSync(file, 'is it read')
+  const read = vi.spyOn(MonitorSources.prototype, 'read')
   const monitor = await watch(fileAt('log'), '^is it ready: sk')
-  await new Promise((resolve) => setTimeout(resolve, 1_200))
+  // The first look only shows whether the file can be read.
+  await expect.poll(() => read.mock.settledResults.length).toBeGreaterThan(1)
+  read.mockRestore()
   appendFileSync(file, 'y: sk-pretend\nmore\n')
   await expect.poll(() => state(monitor)).toMatchObject({ status: 'triggered', lastMatchCount: 1 })
   expect(news.map((line) => JSON.parse(line))).toMatchObject([{ match: 'is it ready: [REDACTED]', matchCount: 1 }])

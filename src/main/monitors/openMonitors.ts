@@ -44,7 +44,12 @@ export function openMonitors({ sessions, approvals, jobs, plans, ...base }: Need
     listNotices: (sessionId) => monitors.listNotices(sessionId),
     removal: { name: 'monitors', remove: (ids) => ids.forEach((id) => monitors.removeSession(id)) },
   }
-  let leave: (() => void) | undefined
+  // Not with the start: a request may begin a monitor before, which would never learn of the end of a silent job.
+  const leave = onEvent((event) => {
+    if (event.kind === 'background-job-updated' && !isJobActive(event.payload)) {
+      monitors.lookAtJob(event.payload.jobId)
+    }
+  })
   return {
     channels: serve(monitorChannels, {
       'monitor:list': ({ sessionId }) => monitors.list(sessionId),
@@ -54,15 +59,10 @@ export function openMonitors({ sessions, approvals, jobs, plans, ...base }: Need
     sessionModule,
     async start(): Promise<void> {
       await sessions.startup.waitUntilReady()
-      leave ??= onEvent((event) => {
-        if (event.kind === 'background-job-updated' && !isJobActive(event.payload)) {
-          monitors.lookAtJob(event.payload.jobId)
-        }
-      })
       monitors.resume()
     },
     dispose(): void {
-      leave?.()
+      leave()
       monitors.dispose()
     },
   }

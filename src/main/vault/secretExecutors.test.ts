@@ -1,9 +1,9 @@
-import { mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
 import { useFolder } from '../../../test/support/folder.ts'
-import { sweepSecretFiles } from './secretFiles.ts'
+import { SecretFiles, sweepSecretFiles } from './secretFiles.ts'
 
 const load = (name: string) => ({ call: 'tool_search', input: { name, load: true } })
 const run = (command: string, ...secrets: object[]) => ({ call: 'secrets_run', input: { command, secrets } })
@@ -119,4 +119,11 @@ test('files of secrets that a killed process has left are removed, and no others
   for (const name of names) mkdirSync(join(baseDir, name))
   expect(sweepSecretFiles({ baseDir, pid: 100, isAlive: (pid) => pid === 200 })).toBe(3)
   expect(readdirSync(baseDir).toSorted()).toEqual(['loom-secret-200-a', 'other'])
+
+  const ofRunningCommand = new SecretFiles()
+  const path = ofRunningCommand.write('KEY', 'value')
+  sweepSecretFiles()
+  expect(existsSync(path)).toBe(true)
+  ofRunningCommand.remove()
+  expect(existsSync(path)).toBe(false)
 })
