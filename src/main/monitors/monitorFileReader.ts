@@ -5,7 +5,7 @@ import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { digestAt, KNOWN_CHARS, type Reading, type ReadMonitor } from './readOn.ts'
 import { SourceUnavailableError } from './sourceUnavailableError.ts'
 
-/** The same place in the text and in the file. */
+/** A place in a file, counted in characters of the text and in bytes. */
 interface Place {
   cursor: number
   bytes: number
@@ -23,7 +23,7 @@ interface KnownText {
 const PIECE_BYTES = 8 * 1024 * 1024
 const SEARCHED_BYTES = 256 * 1024
 
-/** Reads files at rest once, and of those that grow what is new. */
+/** Reads only what is new in files that grow, and nothing while they stay the same. */
 export class MonitorFileReader {
   readonly #files = new Map<string, KnownText & { state: string }>()
 
@@ -79,7 +79,10 @@ async function readBehind(file: FileHandle, { digest }: ReadMonitor, place: Plac
   }
 }
 
-/** For a monitor whose place is not known, or no longer. A file that has changed before it is new as a whole. */
+/**
+ * Reads on for a monitor whose place in the file has to be found first. A file that has changed before the place is new
+ * as a whole.
+ */
 async function readAnew(file: FileHandle, monitor: ReadMonitor, signal: AbortSignal): Promise<KnownText | undefined> {
   const place = await findPlace(file, monitor.cursor, signal)
   if (!place) return undefined

@@ -4,7 +4,7 @@ import { formatError } from '@loomdesk/engine-shared'
 
 const MAX_PATTERN_CHARS = 1_000
 
-/** For each piece of a text. Nothing else in the application goes on meanwhile. */
+/** The time limit for matching one piece of a text, which blocks the process. */
 const MATCHING_MS = 50
 const PIECE_CHARS = 64 * 1024
 
@@ -48,7 +48,7 @@ export async function findMatches(pattern: string, text: string, maxLines: numbe
   return matches
 }
 
-/** Of a very long one, the part with the match. */
+/** The line with the match, or a part of a very long one. */
 function readLine(text: string, start: number, place: number): string {
   const end = text.indexOf('\n', place)
   const line = text.slice(start, end === -1 ? undefined : end)

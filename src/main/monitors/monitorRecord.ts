@@ -66,7 +66,7 @@ const StoredMonitor = z.looseObject({
   lastMatch: z.string().optional(),
   lastMatchCount: count.optional(),
   error: z.string().optional(),
-  /** Of what stood before the cursor, for a source that changes without growing. */
+  /** The digest of the text before the cursor, for a source that changes without growing. */
   digest: z.string().optional(),
   /** What the conversation tells of it. Absent in files of earlier versions. */
   notices: z.array(z.object({ eventId: z.string(), at: count, message: z.string() })).default([]),
@@ -75,7 +75,7 @@ export type StoredMonitor = z.infer<typeof StoredMonitor>
 
 export const MonitorFile = z.array(StoredMonitor)
 
-/** All that leaves the service. */
+/** What other services and interfaces get of a monitor. */
 export function toMonitor(stored: StoredMonitor): Monitor {
   const { digest: _, notices: __, ...monitor } = stored
   return monitor

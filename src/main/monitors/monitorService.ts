@@ -21,7 +21,7 @@ const FIRST_LOOK_MS = 5_000
 /** A longer line is judged once, although its end is not there yet. */
 const LONGEST_LINE = 64 * 1024
 
-/** For the lines that the conversation shows. */
+/** How many notices of a monitor the conversation shows. */
 const KEPT_NOTICES = 20
 
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
@@ -283,7 +283,7 @@ export class MonitorService {
   }
 }
 
-/** Of one active monitor. */
+/** Paces the looks of one active monitor. */
 class Watch {
   /** The monitor with its newest place. Of what had no match, the place is not stored. */
   known: StoredMonitor | undefined

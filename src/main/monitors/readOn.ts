@@ -6,7 +6,7 @@ export interface Reading {
   text: string
   /** Where the next reading goes on once this one has been judged. */
   cursor: number
-  /** Of all that stands before that cursor, where it may change. */
+  /** The digest of the text before that cursor, for a source whose text may change. */
   digest?: string
   /** Nothing more will ever come. */
   isOver?: boolean
@@ -14,7 +14,7 @@ export interface Reading {
 
 export type ReadMonitor = Pick<Monitor, 'cursor' | 'monitorId' | 'sessionId' | 'source'> & Pick<Reading, 'digest'>
 
-/** By so many characters before a cursor, its place is known again. */
+/** How many characters before a cursor the digest covers. */
 export const KNOWN_CHARS = 64 * 1024
 
 /** Answers what stands behind the monitor's cursor in a text. It may have changed without growing: then all of it is new. */

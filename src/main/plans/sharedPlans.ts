@@ -12,7 +12,7 @@ export interface SharedPlans {
   listPlans(): string[]
   /** Brings the plan to how others have left it. Fails unless the account may see it. */
   open(plan: SharedPlan): Promise<void>
-  /** The same for a plan that this computer has lost. */
+  /** Brings the plan to how others have left it, also when this computer has lost its copy. */
   refresh(plan: SharedPlan): Promise<void>
   /** The project's folder on this computer. */
   readFolder(projectId: string): Promise<string | undefined>

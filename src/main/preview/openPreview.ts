@@ -14,7 +14,7 @@ interface Needs extends Pick<ServiceBase, 'config' | 'log' | 'now' | 'onEvent'> 
   sessions: Pick<SessionManager, 'access' | 'resolveFolder' | 'store'>
   jobs: Pick<ReturnType<typeof openJobs>, 'onEndRead' | 'service'>
   artifactStore: ToolArtifactStore
-  /** Without a window there are no previews, but their settings. */
+  /** Missing without a window. Then only the settings of previews work. */
   pages?: BrowserManager
 }
 

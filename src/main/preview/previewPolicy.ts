@@ -41,7 +41,7 @@ export function resolvePreviewPath(policy: PreviewPolicy, path: string): string 
   })
 }
 
-/** The same for a folder. */
+/** Answers where a folder of the project really lies. */
 export function resolvePreviewDirectory(policy: PreviewPolicy, path: string): string {
   const outside = `Preview cwd is outside or not a directory: ${path}`
   return resolveInside(policy, path, {

@@ -6,14 +6,14 @@ import type { PreviewObservation, PreviewRuntime, PreviewService } from './previ
 import type { PreviewSettingsStore } from './previewSettings.ts'
 
 export interface PreviewRequest {
-  /** Whoever calls may be any agent of the session. */
+  /** The agent that calls, which may be any of the session. */
   callerId: string
   projectId: string
   recipeName: string
   target?: { url: string }
   browserProfile: PreviewBrowserProfile
   verify: { enabled: boolean; maxAttempts: number; timeoutMs: number }
-  /** Of a turn that proves something. Nothing of the preview stays then but its evidence. */
+  /** Names a verification run, of whose preview only the evidence stays. */
   verificationRunId?: string | undefined
   signal?: AbortSignal
 }
@@ -89,7 +89,7 @@ export class PreviewRunner {
     }
   }
 
-  /** Without their commands, which may hold secrets. */
+  /** Lists the recipes without their commands, which may hold secrets. */
   listRecipes(projectId: string): RecipeSummary[] {
     return this.#needs.settings.read(projectId).recipes.map((found) => {
       if ('error' in found) return found

@@ -110,7 +110,7 @@ export class PreviewService {
     }
   }
 
-  /** The same runtime is looked at once. */
+  /** Captures the page of a preview, once for each runtime. */
   async verify(
     sessionId: string,
     runtimeId: string | undefined,
@@ -152,7 +152,7 @@ export class PreviewService {
     if (failure) throw failure.reason
   }
 
-  /** Without its server, the page goes as well. */
+  /** Closes the page of a preview whose server has ended. */
   async followEnd({ jobId, sessionId }: Pick<BackgroundJobRecord, 'jobId' | 'sessionId'>): Promise<void> {
     const run = this.#runs.get(sessionId)
     if (run?.runtime?.job.jobId !== jobId) return
@@ -385,7 +385,7 @@ const DEFAULT_READINESS_MS = 30_000
 const LONGEST_READINESS_MS = 40_000
 const INSPECT = 'Inspect it with get_background_job_status and read_background_job_log.'
 
-/** Without arguments, the command is a line for the shell, as people write it. */
+/** Fills the port into a recipe's command. Without arguments, that is a line for the shell, as people write it. */
 function describeProcess({ command, args }: PreviewRecipe, port: number): { command: string; args?: string[] } {
   const filled = fillIn(command, port)
   return args.length === 0 ? { command: filled } : { command: filled, args: args.map((text) => fillIn(text, port)) }

@@ -1,4 +1,4 @@
-/** For the agent of a conversation, which would guess otherwise. */
+/** Tells a conversation's agent whether it belongs to a project, which the agent would guess otherwise. */
 export function describeMembership(projectId: string | undefined): string {
   const standing =
     projectId === undefined

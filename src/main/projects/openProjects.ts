@@ -43,7 +43,7 @@ export function openProjects(needs: Needs) {
     announcePlans: (projectId) => needs.broadcast({ kind: 'plans-updated', payload: { projectId } }),
   })
   const { reservations, uploads } = projectPlans
-  /** Whoever reserves a plan has it as others have left it. */
+  /** The client, but a reservation also brings the plan to how others have left it. */
   const service = {
     ...client,
     reservePlan: (plan: SharedPlan) => reservations.reserve(plan),

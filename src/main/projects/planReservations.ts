@@ -11,7 +11,7 @@ interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
   sendChanges(): Promise<void>
   /** Takes over how others have left the plan's tasks. */
   fetchTasks(place: SharedPlan): Promise<ProjectResult>
-  /** Somebody has begun or ended to work on one of its plans. */
+  /** Called when a plan of the project was reserved or released. */
   announce(projectId: string): void
 }
 
@@ -33,7 +33,7 @@ export class PlanReservations {
     this.#needs = needs
   }
 
-  /** Whoever gets a plan gets it as it stands by now. */
+  /** Reserves a plan, and brings its tasks to how others have left them. */
   async reserve(place: SharedPlan): Promise<ProjectResult<{ plan: ProjectPlan }>> {
     const { service, resolveAccountId, announce } = this.#needs
     const answer = await service.reservePlan(place)
@@ -50,7 +50,9 @@ export class PlanReservations {
     return answer
   }
 
-  /** The same for a plan that is being worked on, without a request while there is time left. */
+  /**
+   * Extends the reservation of a plan that is being worked on. As long as enough time is left, that takes no request.
+   */
   async renew(place: SharedPlan): Promise<ProjectResult<{ plan: ProjectPlan }>> {
     const own = this.holds(place.planId, RENEWAL_MS) ? this.#own.get(place.planId) : undefined
     return own ? { ok: true, plan: own.plan } : this.reserve(place)
@@ -87,7 +89,10 @@ export class PlanReservations {
     throw localizedError('La sesión compartida está sin reserva para esta cuenta.', 'project.error.reserved')
   }
 
-  /** Whoever takes the plan next finds what has been done here. `isWanted` says that somebody here has begun with it again. */
+  /**
+   * Sends what has been done here, and frees the plan for others. It stays reserved when `isWanted` says that somebody
+   * here has begun with it again.
+   */
   async release(plan: SharedPlan, isWanted = () => false): Promise<ProjectResult<{ plan: ProjectPlan }>> {
     const { service, sendChanges, announce } = this.#needs
     this.#own.delete(plan.planId)
@@ -108,7 +113,7 @@ export class PlanReservations {
     return answer
   }
 
-  /** Where they cannot be read, nobody can begin here, so others may. */
+  /** Fetches the tasks of a plan that was just reserved. When that fails, the plan is free again. */
   async #fetchTasks(place: SharedPlan): Promise<ProjectResult> {
     const { service, fetchTasks } = this.#needs
     let fetched: ProjectResult | undefined

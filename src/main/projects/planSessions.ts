@@ -25,7 +25,7 @@ export class PlanSessions {
     this.#needs = needs
   }
 
-  /** Their part in the life of these sessions. */
+  /** Reserves plans for as long as agents work on them. */
   createSessionModule(): SessionModule {
     return {
       preflight: ({ sessionId }) => this.#begin(sessionId),
@@ -97,7 +97,10 @@ export class PlanSessions {
     }
   }
 
-  /** Without a network, work goes on. Somebody else may have the plan by then, and changes wait until it is free. */
+  /**
+   * Reserves the session's plan before a turn. Without a network, work goes on, and changes wait until the plan is
+   * free.
+   */
   async #begin(sessionId: string): Promise<void> {
     if ((await this.#renew(sessionId)) !== 'reserved') return
     throw localizedError('Somebody else works on the plan of this conversation.', 'project.error.reserved')

@@ -39,7 +39,7 @@ interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
 }
 
 const RETRY_MS = 60_000
-/** Another process may be sending a large plan. */
+/** How long one process waits for another that may be sending a large plan. */
 const PATIENCE_MS = 5 * 60_000
 
 /**
@@ -52,7 +52,7 @@ export class PlanUploads {
   readonly #queue: StoredFile<Upload[]>
   #sending = Promise.resolve()
   #retry: NodeJS.Timeout | undefined
-  /** Without the ids of this computer, each attempt would add the same tasks once more. */
+  /** Whether the service keeps the ids of tasks. If not, each attempt would add the same tasks once more. */
   #hasOwnIds = true
 
   constructor(needs: Needs) {
@@ -118,7 +118,7 @@ export class PlanUploads {
     clearTimeout(this.#retry)
   }
 
-  /** Whoever calls after a change waits until that very change has been tried. */
+  /** Sends once the earlier call has ended, so that a call after a change covers that change. */
   async #sendAfter(earlier: Promise<void>): Promise<void> {
     await earlier
     if (!existsSync(this.#path)) return

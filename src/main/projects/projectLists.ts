@@ -23,7 +23,7 @@ interface Needs extends Pick<ServiceBase, 'dataDir' | 'log'> {
 
 const ListSchema = z.object({ projects: z.array(ProjectSummarySchema), readers: CopyReadersSchema })
 
-/** The projects of organizations, which stay known while the account service cannot be reached. */
+/** Reads the projects of organizations, from copies while the account service cannot be reached. */
 export class ProjectLists {
   readonly #needs: Needs
 

@@ -56,7 +56,7 @@ export class ProjectMirror {
     }
   }
 
-  /** For a change of a project. */
+  /** Awaits a change of a project, stores what the service answers, and tells interfaces. */
   async follow<Answer extends ProjectResult<{ project: Project }>>(change: Promise<Answer>): Promise<Answer> {
     const { store, resolveAccountId, broadcast } = this.#needs
     const accountId = resolveAccountId()
@@ -68,7 +68,7 @@ export class ProjectMirror {
     return answer
   }
 
-  /** For a change of one of the project's plans. */
+  /** Awaits a change of one of the project's plans, and tells interfaces. */
   async followPlans<Answer extends ProjectResult>(projectId: string, change: Promise<Answer>): Promise<Answer> {
     const answer = await change
     if (answer.ok) this.#needs.broadcast({ kind: 'plans-updated', payload: { projectId } })

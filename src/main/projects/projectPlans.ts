@@ -15,7 +15,7 @@ interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
   mirror: ProjectMirror
   store: ProjectStore
   plans: Pick<PlanStore, 'followTasks' | 'getRevisions' | 'hasPlan'>
-  /** Others have changed the plan. */
+  /** Called when others have changed the plan. */
   announceChange(planId: string): void
   /** The list of a project's plans has changed. */
   announcePlans(projectId: string): void
@@ -71,7 +71,7 @@ export class ProjectPlans implements SharedPlans {
     return !answer.ok && answer.error === 'offline' && this.#needs.plans.hasPlan(planId)
   }
 
-  /** A conversation's own plan has become one of its project's. */
+  /** Makes a conversation's own plan one of its project's. */
   async share(plan: SharedPlan): Promise<void> {
     const { sessions, plans } = this.#needs
     const { planId } = plan
@@ -100,7 +100,7 @@ export class ProjectPlans implements SharedPlans {
     }
   }
 
-  /** Those that are there stay as others have left them. */
+  /** Adds the tasks that the service lacks. Those that it has stay as others have left them. */
   async #addMissingTasks(plan: SharedPlan): Promise<void> {
     const { service, plans } = this.#needs
     const answer = await service.planTasks(plan)
@@ -137,7 +137,7 @@ export class ProjectPlans implements SharedPlans {
     void this.uploads.send()
   }
 
-  /** What has changed here and is not sent yet goes before what others say. */
+  /** Brings the plan to the tasks of the service, unless there are changes here that could not be sent. */
   async #fetchTasks(plan: SharedPlan): Promise<ProjectResult> {
     const { service, plans, announceChange } = this.#needs
     const { planId } = plan

@@ -73,7 +73,7 @@ export function createProjectService({ ask, resolveAccountId }: Needs) {
     return read(name, await send('POST', path, body))
   }
 
-  /** For changes of which only the refusals matter. */
+  /** Sends a change whose answer matters only when it is a refusal. */
   async function order(path: string, body: object): Promise<ProjectResult> {
     const answer = await send('POST', path, body)
     return answer.ok ? { ok: true } : answer
@@ -145,7 +145,7 @@ export function createProjectService({ ask, resolveAccountId }: Needs) {
       get('checklist', '/checklist', { projectId, checklistId }),
     createChecklist: (input: ChannelRequest<'checklist:create'>) => post('checklist', '/checklist/create', input),
     renameChecklist: (input: ChannelRequest<'checklist:rename'>) => post('checklist', '/checklist/rename', input),
-    /** With all that it holds, for good. */
+    /** Deletes a checklist with all that it holds, for good. */
     deleteChecklist: (input: ChannelRequest<'checklist:delete'>) => order('/checklist/delete', input),
     createChecklistCategory: (input: ChannelRequest<'checklist:createCategory'>) =>
       post('checklist', '/checklist/category/create', input),

@@ -20,14 +20,14 @@ export interface StoredPlans extends Synced {
   readers: CopyReaders
   plans: ProjectPlan[]
   source: 'server'
-  /** The same for the same plans at the same state. */
+  /** Changes with the list of plans and with each of them. */
   version: string
 }
 
 const SyncedSchema = z.looseObject({ lastSyncedAt: z.string(), readers: CopyReadersSchema })
 const PlansMetadataSchema = SyncedSchema.extend({ source: z.literal('server'), version: z.string() })
 
-/** So much older than it could be is what an unchanged copy says of its age. */
+/** How long an unchanged copy is not written again, so that its age may be that much too high. */
 const REWRITE_MS = 60 * 60 * 1000
 
 /**
@@ -119,7 +119,7 @@ export class ProjectStore {
     rmSync(join(this.#folder, projectId), { recursive: true, force: true })
   }
 
-  /** Whoever looks at a project has it read every few seconds. */
+  /** Skips the write of an unchanged copy: an open project is read every few seconds. */
   #write(path: string, { lastSyncedAt, ...content }: Synced): void {
     const known = this.#written.get(path)
     const text = JSON.stringify(content)
@@ -157,7 +157,7 @@ function requireProjectId(id: string): string {
   return id
 }
 
-/** None of a copy that cannot be read: what the service says counts all the same. */
+/** The accounts that have read a copy, or none when it is damaged. */
 function readReaders(path: string): CopyReaders {
   try {
     const reading = readJsonPreservingCorrupt(path)

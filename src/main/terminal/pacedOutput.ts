@@ -65,7 +65,10 @@ export class PacedOutput {
   }
 }
 
-/** As much as a page may get at once. It begins with a whole line: half a command to the screen would stand there as text. */
+/**
+ * The end of a text, as much as a page may get at once. It begins with a whole line, as half an escape sequence would
+ * show as text.
+ */
 function lastLines(text: string): string {
   if (text.length <= maxWaiting) return text
   const start = text.length - maxWaiting

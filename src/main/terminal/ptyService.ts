@@ -41,7 +41,7 @@ export class PtyService {
     this.#terminals.get(ptyId)?.send(...request)
   }
 
-  /** There is no page that draws. The programs go on, and the next page gets their last output. */
+  /** Call it when the page is gone. The programs go on, and the next page gets their last output. */
   release(): void {
     for (const terminal of this.#terminals.values()) terminal.send('release')
   }
@@ -57,7 +57,7 @@ export class PtyService {
     return terminals.flatMap((terminal) => terminal.findRunning() ?? [])
   }
 
-  /** Resolves when nothing of it runs any more, as the next two do. */
+  /** Ends a terminal. This and the next two functions resolve when nothing of it runs any more. */
   async kill(ptyId: string): Promise<void> {
     await this.#terminals.get(ptyId)?.close()
   }
@@ -79,7 +79,7 @@ interface TerminalNeeds extends Needs {
   sessionId: string
   ptyId: string
   env: NodeJS.ProcessEnv
-  /** Nothing more will be told of it. */
+  /** Called when the terminal is over, after its last event. */
   onGone(): void
 }
 
@@ -88,15 +88,15 @@ class Terminal {
   readonly #needs: TerminalNeeds
   readonly #host: ChildProcess
   readonly #ready = Promise.withResolvers<void>()
-  /** With the program's process id. */
+  /** Resolves with the process id of the program. */
   readonly #started = Promise.withResolvers<number>()
   readonly #ended = Promise.withResolvers<void>()
-  /** Until the host says another one, it has failed. */
+  /** Stands for a failure until the host reports the program's own code. */
   #exitCode = 1
   #isReleased = false
   #isOver = false
   #pid: number | undefined
-  /** The one in front. */
+  /** The name of the program in the foreground. */
   program = ''
   #closing: Promise<void> | undefined
 
@@ -191,7 +191,7 @@ class Terminal {
     this.#ended.resolve()
   }
 
-  /** Nothing more comes from the host, which may say so several times. */
+  /** Ends the terminal when its host is gone, which several events may tell. */
   #finish(error: Error): void {
     if (this.#isOver) return
     this.#isOver = true

@@ -60,7 +60,7 @@ interface Needs extends World {
   readProjectText(folder: string): string
 }
 
-/** The engine has its own limit, and lets the others wait. */
+/** The most agents that are started at once. The engine has a limit of its own, and lets the others wait. */
 const ULTRA_DISPATCH_MAX = 64
 
 const CONSTRAINTS = [
@@ -84,7 +84,10 @@ export function openUltra(needs: Needs) {
   const doers = new Map<string, PlanExecution['ran']>()
   const findRecord = (sessionId: string) => sessions.store.rawRecord(sessionId)
   const hasEnded = (sessionId: string) => sessions.startup.isEnding || !findRecord(sessionId)
-  /** One from another version keeps nobody from looking at the plan, and no agent from its files. */
+  /**
+   * The assignments that can be read. Those of another version must not keep anybody from the plan, or agents from its
+   * files.
+   */
   const listReadable = (sessionId: string) =>
     (findRecord(sessionId)?.ultraAssignments ?? []).flatMap((one) => UltraAssignmentSchema.safeParse(one).data ?? [])
   const readAssignments = (sessionId: string) => {
@@ -106,7 +109,7 @@ export function openUltra(needs: Needs) {
     const [repository, origin] = [await copies.findRepository(record.workspaceRoot), await findOrigin(record)]
     return queue.run(repository, () => copies.remove(origin, copy))
   }
-  /** What was done there is not lost with its assignment. */
+  /** Removes a copy without an assignment, unless it holds work. */
   const releaseOrphan = async (record: SessionRecord, copy: TaskCopy) => {
     if (await copies.hasWork(copy)) return
     log.warn({ sessionId: record.id, branch: copy.branch }, 'ultra: copia sin asignación liberada')
@@ -124,7 +127,7 @@ export function openUltra(needs: Needs) {
   }
   const isPaused = (sessionId: string) => plans.readAuto(sessionId).mode !== 'auto' || isStopped(sessionId)
 
-  /** Whatever made the session's own turn fail would do the same to all tasks, until the person lets them go on. */
+  /** Whether the session's own turn has failed since the plan began. The same failure would meet all tasks. */
   const hasFailedSince = ({ id, state }: SessionRecord, startedAt: number) =>
     state === 'error' && (sessions.turnLog.read(id).at(-1)?.endedAt ?? 0) >= startedAt
 
@@ -304,7 +307,10 @@ export function openUltra(needs: Needs) {
     return readUltraVerdict(resultText, phase)
   }
 
-  /** Only at the end: until then, the plan names the model that somebody wants, by which the next agent is chosen. */
+  /**
+   * Notes in the plan who has done a task. Until its end, the plan names the model that is wanted, by which the next
+   * agent is chosen.
+   */
   async function recordDoer(sessionId: string, itemId: string): Promise<void> {
     const { assignmentId = '' } = readAssignments(sessionId).find((one) => one.itemId === itemId) ?? {}
     const ran = doers.get(assignmentId)
@@ -369,7 +375,7 @@ export function openUltra(needs: Needs) {
     }
   }
 
-  /** The agents of two sessions would do the same tasks. */
+  /** Fails while the agents of another session work on the same plan, as both would do the same tasks. */
   function refuseSharedPlan(sessionId: string): void {
     const others = plans.listSessions(sessionId).filter((id) => id !== sessionId && findRecord(id)?.ultraMode)
     const worker = others.find((id) => !isPaused(id))

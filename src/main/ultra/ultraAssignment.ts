@@ -18,7 +18,7 @@ export const UltraAssignmentSchema = z.object({
   ownedPaths: z.array(z.string()).optional(),
   /** Why it is blocked, or what it waits for. */
   reason: z.string().optional(),
-  /** Of the verdict that has blocked it. Absent where no agent has given one. */
+  /** The summary of the verdict that has blocked it. Absent where no agent has given one. */
   summary: z.string().optional(),
   updatedAt: z.number(),
   worktreePath: z.string().optional(),
@@ -36,7 +36,7 @@ export const UltraAssignmentSchema = z.object({
 })
 export type UltraAssignment = z.infer<typeof UltraAssignmentSchema>
 
-/** Nobody goes on with them, as work could be done twice. */
+/** The error for unreadable or duplicate assignments. To go on with them could do work twice. */
 export function refuseAssignments(sessionId: string): Error {
   return new Error(`Invalid or duplicate Ultra assignment data for session "${sessionId}".`)
 }
@@ -52,7 +52,7 @@ export function hasFailed({ status, summary }: UltraAssignment): boolean {
   return status === 'blocked' && summary === undefined
 }
 
-/** For people. What is stored as running may have been stopped since. */
+/** Describes an assignment for people. One that is stored as running may have been stopped since. */
 export function describeAssignment(assignment: UltraAssignment, isWorking: boolean): PlanAssignment {
   const { assignmentId, itemId, phase, status, isApproved, reason, rounds = 0, branch } = assignment
   return {

@@ -18,7 +18,7 @@ import { isDispatchResult, type UltraVerdict } from './ultraVerdict.ts'
 
 export interface UltraPolicy {
   active: boolean
-  /** It is being switched off: what has begun is finished. */
+  /** Ultra mode is being switched off: tasks that have begun are finished, and no others begin. */
   draining: boolean
   paused: boolean
   /** Agents may start now. */
@@ -51,7 +51,7 @@ export interface UltraHost {
   readPolicy(sessionId: string): Promise<UltraPolicy>
   readAssignments(sessionId: string): Promise<readonly UltraAssignment[]>
   readPromptContext(sessionId: string): Promise<PromptContext>
-  /** In the place of the task's earlier one. */
+  /** Stores an assignment in the place of the task's earlier one. */
   persistAssignment(assignment: UltraAssignment): Promise<void>
   /** Fails when the task does not get that status. Without a note, it keeps its own. */
   updateTask(sessionId: string, itemId: string, status: PlanStatus, note?: string): Promise<void>
@@ -236,7 +236,10 @@ export class UltraPlanCoordinator {
     return true
   }
 
-  /** Answers why a task is not taken that nobody takes before it changes. */
+  /**
+   * Starts a task that is ready. Answers "started", "skipped" when it has to wait, or why nobody takes it before it
+   * changes.
+   */
   async #take(
     sessionId: string,
     item: PlanItem,
@@ -413,7 +416,7 @@ export class UltraPlanCoordinator {
     return (await this.#host.readPlan(sessionId)).items.find(({ id }) => id === itemId)
   }
 
-  /** Work that a copy holds stays there for the next attempt. */
+  /** Blocks a task. Work that its copy holds stays there for the next attempt. */
   async #block(assignment: UltraAssignment, text: string, summary?: string): Promise<void> {
     const { sessionId, itemId } = assignment
     const reason = text.trim()
@@ -433,7 +436,7 @@ export class UltraPlanCoordinator {
     }
   }
 
-  /** Answers the assignment as it stands then. */
+  /** Removes the copy of an assignment unless it holds work. Answers the assignment as it is then. */
   async #releaseIdleCopy(assignment: UltraAssignment): Promise<UltraAssignment> {
     if (assignment.worktreePath === undefined) return assignment
     try {

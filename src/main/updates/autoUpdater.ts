@@ -15,9 +15,9 @@ const FeedAnswer = z.object({
   version: z.string(),
   /** The archive's address, seen from that of this answer. */
   archive: z.string(),
-  /** Of the archive, in bytes. */
+  /** The size of the archive in bytes. */
   size: z.int().min(1),
-  /** Of the archive's SHA-512 digest, by the key of whoever packages the application; in base64. */
+  /** The signature of the archive's SHA-512 digest, in base64, by the key of whoever packages the application. */
   signature: z.base64(),
 })
 export interface Offer extends z.infer<typeof FeedAnswer> {

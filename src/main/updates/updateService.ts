@@ -27,7 +27,7 @@ interface Needs extends Pick<ServiceBase, 'config' | 'broadcast' | 'log'> {
   currentVersion: string
   autoUpdater: Pick<AutoUpdater, 'findRelease' | 'has' | 'download'>
   countUpdate(version: string): Promise<void>
-  /** One that could not start when the application last restarted into it. */
+  /** The version that could not start when the application last restarted into it. */
   failedVersion: string | undefined
   /** Answers once the person has agreed, or has not. */
   quitInto(version: string): Promise<void>
@@ -129,7 +129,10 @@ function notStarted(version: string): Error {
   return localizedError(`Version ${version} did not start on this machine.`, 'updates.notStarted', { version })
 }
 
-/** Without a feed there are no updates. One that is set but wrong is an error, which the person has to see. */
+/**
+ * Reads the address of the feed. Without one there are no updates, and a wrong one is an error that the person has to
+ * see.
+ */
 export function resolveFeedUrl(configured: string | undefined): string | undefined {
   const feedUrl = configured?.trim()
   if (!feedUrl) return undefined

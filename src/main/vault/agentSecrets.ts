@@ -19,7 +19,7 @@ export interface AgentPlace {
 export interface StoreRequest extends AgentPlace {
   name: string
   value: string
-  /** Of the entry that gets a new value. */
+  /** The id of the entry that gets a new value. */
   id?: string | undefined
   username?: string | undefined
   origin?: string | undefined
@@ -53,7 +53,7 @@ export class VaultLoginRefusedError extends Error {
  * the command that needs them.
  */
 export class AgentSecrets {
-  /** That of whoever is signed in now. */
+  /** The vault of the account that is signed in now. */
   readonly #current: () => VaultStore
   readonly #usage: SecretUsage
 
@@ -283,19 +283,19 @@ export class AgentSecrets {
 
 interface LoginRequest extends AgentPlace {
   id: string
-  /** Of the page. */
+  /** The origin of the page. */
   origin: string
 }
 
 interface FieldRequest extends AgentPlace {
   /** An id or a name. */
   ref: string
-  /** Of the page. */
+  /** The origin of the page. */
   origin: string
   field: 'username' | 'password'
 }
 
-/** By id, or all of that name: one that the agent may not use never makes way for its namesake. */
+/** Finds entries by id or name, also those that the agent may not use: none of them makes way for its namesake. */
 function findCandidates(entries: readonly VaultEntry[], ref: string): readonly VaultEntry[] {
   const byId = entries.find(({ id }) => id === ref)
   return byId ? [byId] : entries.filter(({ name }) => isSameText(name, ref.trim()))

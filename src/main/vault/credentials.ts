@@ -39,7 +39,10 @@ export async function readCredentials(directory: string): Promise<Credential[]> 
   return credentials
 }
 
-/** Of each section the blocks of code and the lines like "password: …", or all that stands below its heading. */
+/**
+ * Takes from each section the blocks of code and the lines like "password: …", or else all that stands below its
+ * heading.
+ */
 function readNotes(text: string, file: string): Credential[] {
   return splitSections(text, file).flatMap(({ name, value: section }) => {
     const body = section.slice(section.indexOf('\n') + 1)

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { localizedError } from '@loomdesk/ipc'
 
-/** Of an encrypted file, and of what comes out of it. */
+/** The size limit for an encrypted file, and for what comes out of it. */
 export const MOST_SOPS_BYTES = 16 * 1024 * 1024
 const TIMEOUT_MS = 30_000
 

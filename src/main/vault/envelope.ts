@@ -2,7 +2,7 @@ import { createCipheriv, createDecipheriv, randomBytes, randomUUID, scrypt } fro
 import { localizedError, localizedText } from '@loomdesk/ipc'
 import { z } from 'zod'
 
-/** Of a whole vault, also on its way to other machines. */
+/** The size limit of a whole vault, also on its way to other machines. */
 export const VAULT_MAX_ENVELOPE_BYTES = 16 * 1024 * 1024
 
 // What is sealed with these texts can be opened with no others, so they stay as they are for ever.

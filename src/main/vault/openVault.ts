@@ -34,7 +34,7 @@ interface Needs extends Pick<
 > {
   /** The desktop's. A server without one copies nothing. */
   clipboard?: SystemClipboard
-  /** Those of the built-in browser. Without a window there are none. */
+  /** The pages of the built-in browser. Without a window there are none. */
   pages?: BrowserManager | undefined
 }
 

@@ -14,7 +14,7 @@ import { requireOrigin } from './vaultEntries.ts'
 
 interface Needs extends Pick<World, 'approvals' | 'artifactStore' | 'sessions'> {
   agentSecrets: AgentSecrets
-  /** Those of the built-in browser, where there is one. */
+  /** The pages of the built-in browser, where there is one. */
   pages?: Pick<BrowserManager, 'currentHttpsOrigin'> | undefined
 }
 

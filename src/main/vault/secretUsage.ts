@@ -30,7 +30,7 @@ export class SecretUsage {
     this.#now = now
   }
 
-  /** By the secret's id. Where the file cannot be read, or is one of a newer version, no use is known. */
+  /** The last uses by the secret's id. Where the file cannot be read, or is one of a newer version, no use is known. */
   read(): ReadonlyMap<string, SecretUse> {
     const uses = new Map<string, SecretUse>()
     for (const { id, at } of this.#prune(this.#readFile())) {

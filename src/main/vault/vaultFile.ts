@@ -18,7 +18,7 @@ import {
 } from './envelope.ts'
 import { formatDocument, readDocument, type VaultDocument } from './vaultDocument.ts'
 
-/** So long nobody has to show again who they are. */
+/** How long the person counts as the owner after they have shown who they are. */
 const IDENTITY_MS = 5 * 60 * 1000
 
 export interface VaultFileNeeds extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
@@ -47,7 +47,7 @@ interface Reading {
 /** What the log tells of an operation. Never anything secret. */
 interface VaultEvent {
   action: string
-  /** Of the entry, the group or the vault. */
+  /** The id of the entry, the group or the vault. */
   id?: string
   [detail: string]: unknown
 }
@@ -78,7 +78,7 @@ export class VaultFile {
     this.#needs = needs
   }
 
-  /** Nobody has a vault without an account. */
+  /** Changes to the vault of an account. Without an account there is none. */
   selectAccount(account: string | undefined): void {
     const isOther = account !== this.#account
     if (isOther) {
@@ -113,7 +113,9 @@ export class VaultFile {
     return () => void this.#lockListeners.delete(listener)
   }
 
-  /** With `replaces`, a locked vault that is there is kept beside the new one. Answers the recovery key. */
+  /**
+   * Makes a new vault, and answers its recovery key. With `replaces`, a locked vault that is there is kept beside it.
+   */
   async create({ password, replaces = false }: { password: string; replaces?: boolean }): Promise<string> {
     return this.#exclusively(async (path, requireSame) => {
       const isThere = existsSync(path)
@@ -154,7 +156,7 @@ export class VaultFile {
     })
   }
 
-  /** Until the application starts again. */
+  /** Locks the vault until the application starts again. */
   lock(): void {
     this.#generation++
     this.#isKeyPending = false
@@ -181,7 +183,7 @@ export class VaultFile {
     delete this.#open?.recoveryKey
   }
 
-  /** For whoever has not kept the one before, which opens the vault no more. */
+  /** Makes a new recovery key for a person who has not kept the last one. That one no longer opens the vault. */
   async renewRecoveryKey(): Promise<string> {
     return this.#exclusively(async (path) => {
       const { envelope: before } = this.#read()

@@ -38,7 +38,7 @@ export type VaultEntryInput = z.output<typeof VaultUpsertInput>
 /** What people do with the entries of their vault. */
 export class VaultStore extends VaultFile {
   readonly #usage: SecretUsage
-  /** By name. */
+  /** The summaries of each document, sorted by name. */
   readonly #summaries = new WeakMap<VaultDocument, readonly Summary[]>()
 
   constructor({ usage, ...needs }: Needs) {
@@ -56,7 +56,7 @@ export class VaultStore extends VaultFile {
     }
   }
 
-  /** By name. The query is looked for in everything but the secrets. */
+  /** Lists the entries by name. The query is looked for in everything but the secrets. */
   list(query = ''): ListedVaultEntry[] {
     const document = this.readDocument()
     const summaries = this.#summaries.get(document) ?? summarizeAll(document)

@@ -7,7 +7,7 @@ import { isSameText } from './vaultEntries.ts'
 import type { VaultStore } from './vaultStore.ts'
 
 interface Needs {
-  /** That of whoever is signed in now. */
+  /** The vault of the account that is signed in now. */
   current(): VaultStore
   approvals: Pick<ApprovalGate, 'approve'>
 }

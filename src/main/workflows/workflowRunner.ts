@@ -27,7 +27,7 @@ import { writeStepPrompt } from './writeStepPrompt.ts'
 const LONGEST_RESULT = 20_000
 const LONGEST_NAME = 80
 
-/** These pass by themselves, and what the earlier steps have done is not lost meanwhile. */
+/** Failures that pass by themselves. They pause a run, so that the work of earlier steps is not lost. */
 const PASSING: readonly FailureKind[] = ['busy', 'connection']
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'config' | 'log' | 'now'> {
@@ -44,7 +44,7 @@ interface RunRequest {
   workflowId: string
   version: number
   sessionId: string
-  /** Of one that has paused. It goes on with its own copy of the workflow, and its own variables. */
+  /** Names a paused run, which goes on with its own copy of the workflow and its own variables. */
   runId?: string | undefined
   variables?: unknown
 }
@@ -95,7 +95,7 @@ export class WorkflowRunner {
     return false
   }
 
-  /** The same for a session that a person has stopped. */
+  /** Pauses the run of a session that a person has stopped. */
   pauseIn(sessionId: string): void {
     this.#interrupt(this.#findWork(sessionId), { status: 'paused', pausedBy: 'stop' })
   }
@@ -267,7 +267,7 @@ export class WorkflowRunner {
     return { text: resultText, tokensUsed: tokensIn + tokensOut, costUsd }
   }
 
-  /** Without an error, somebody has stopped the agent, and does not want the next step to begin. */
+  /** Pauses the run instead of failing its step. Without an error, somebody has stopped the agent. */
   #pauseFor(work: Work, signal: AbortSignal, error?: unknown): never {
     // Otherwise the run ends already, perhaps with another step that has failed.
     if (!signal.aborted) {

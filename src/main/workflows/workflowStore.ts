@@ -41,7 +41,7 @@ export class WorkflowStore {
     })
   }
 
-  /** By id, the newest version first. */
+  /** Lists the workflows by id, each with its newest version first. */
   list(): WorkflowRow[] {
     return toRows(this.#read())
   }

@@ -30,7 +30,7 @@ const ItemUpdateInput = channels['checklist:updateItem'].input.omit(ofProject).e
 
 /** The tools with which an agent works on the checklists of one project. */
 export function createChecklistTools({ service, projectId, announce }: Needs): AgentTool[] {
-  /** For what changes a checklist that exists. */
+  /** Defines a tool that changes an existing checklist, and tells interfaces. */
   function defineChange<Schema extends z.ZodObject & z.ZodType<{ checklistId: string }>, Success extends object>(
     name: string,
     description: string,

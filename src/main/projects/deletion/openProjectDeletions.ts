@@ -17,7 +17,7 @@ interface Needs extends ServiceBase {
     mirror: Pick<ProjectMirror, 'readProject'>
   }
   trashArtifacts(projectId: string, projectPath: string): Promise<number>
-  /** Of all services. */
+  /** What all services remove for a deleted project. */
   listRemovals(): readonly ProjectRemoval[]
   resolveAccountId(): string | undefined
 }

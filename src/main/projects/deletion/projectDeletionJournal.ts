@@ -28,7 +28,7 @@ const journalFields = {
   version: z.literal(1),
   projectId: id,
   startedAt: z.number(),
-  /** For others, the account service answers as if there were no such project. */
+  /** The account that deletes the project. To others, the service answers as if there were none. */
   accountId: id.optional(),
   /** The sessions whose copies go with all their work: the person has chosen so. */
   removeWorktreesOf: z.array(id).optional(),
@@ -76,8 +76,8 @@ export class ProjectDeletionJournals {
   }
 
   /**
-   * For whatever gives the project something new, such as a session: its deletion begins before or after, never meanwhile.
-   * Take the locks of sessions first.
+   * Runs what gives the project something new, such as a session. The project's deletion cannot begin meanwhile. Take
+   * the locks of sessions first.
    */
   withProjectTransaction<T>(projectId: string, operation: () => T, { allowProjectDeletion = false } = {}): T {
     return withFileLockSync(this.#pathOf(projectId, '.canonical-pair-transaction'), () => {
@@ -86,7 +86,9 @@ export class ProjectDeletionJournals {
     })
   }
 
-  /** For changes of what the project has already, which its deletion finds whenever they come. */
+  /**
+   * Call it before you change what the project has already. A deletion that begins meanwhile still finds the change.
+   */
   assertProjectNotDeleting(projectId: string): void {
     if (this.readTombstone(projectId)) {
       const message = `Project ${projectId} was deleted and cannot receive new local sessions or Flowboards.`

@@ -18,7 +18,7 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
     endings: Pick<SessionManager['endings'], 'deleteSession'>
     store: Pick<SessionManager['store'], 'records' | 'refreshSessionsFromDisk'>
   }
-  /** Whoever is signed in. */
+  /** The account that is signed in. */
   resolveAccountId(): string | undefined
   /** Notes what the removals have to know of the project, and answers what only the account service can tell. */
   prepare(projectId: string): Promise<{ ok: true; projectPath?: string | undefined } | RemoteFailure>
@@ -73,7 +73,10 @@ export class ProjectDeletions {
     if (unfinished.length > 0) throw new Error(`Pending project deletion recovery failed: ${unfinished.join('; ')}`)
   }
 
-  /** Nothing begins without a person's choice. */
+  /**
+   * Joins a deletion that is running. Without `removeWorktreesOf`, the choice of a person, it only finishes an earlier
+   * one.
+   */
   #runOnce(projectId: string, removeWorktreesOf?: readonly string[]): Promise<DeletionResult> {
     const running = this.#running.get(projectId)
     if (running) return running
@@ -192,7 +195,10 @@ export class ProjectDeletions {
     return { ok: true, deletedSessionIds: registered.map(({ sessionId }) => sessionId), ...trashed }
   }
 
-  /** What stays can be deleted by hand, and a system without a trash would keep the deletion from ever ending. */
+  /**
+   * Moves the project's artifacts to the trash. A failure does not hold up the deletion: what stays can be deleted by
+   * hand.
+   */
   async #trashArtifacts(projectId: string) {
     const { journals, log, trashArtifacts } = this.#needs
     const projectPath = journals.read(projectId)?.artifactsFolder

@@ -20,7 +20,7 @@ import type { SessionCopies } from '../../worktrees/index.ts'
 import type { ProjectService } from '../projectService.ts'
 import { buildPlanLaunchPrompt } from './launchPrompt.ts'
 
-/** Another process may be making the copy of a large project. */
+/** How long a start waits for another process that may be copying a large project. */
 const PATIENCE_MS = 5 * 60 * 1000
 
 /** The flag of a paused plan. */
@@ -46,7 +46,7 @@ export class PlanLaunches {
     this.#needs = needs
   }
 
-  /** Those who start a plan at the same time get the same session. */
+  /** Starts a plan, or answers the session that works on it. Concurrent starts get the same one. */
   async start(request: StartRequest): Promise<ChannelAnswer<'session:projectStart'>> {
     const { projectId, planId, environmentId } = request
     const environment = listExecutionEnvironments().find(({ id }) => id === environmentId)
@@ -98,7 +98,7 @@ export class PlanLaunches {
     return { ok: true, prompt: writeInternalUserNote(prompt) }
   }
 
-  /** For all that decides which session works on the plan. */
+  /** Runs what decides which session works on the plan, under a lock for all processes. */
   whileAlone<T>(planId: string, work: () => Promise<T>): Promise<T> {
     const path = join(this.#needs.dataDir, 'plans', `${encodeURIComponent(planId)}.launch`)
     return withFileLock(path, work, { timeoutMs: PATIENCE_MS })
@@ -124,7 +124,7 @@ export class PlanLaunches {
     throw localizedError(`Plan ${planId} is already running in another conversation.`, 'projectPlans.alreadyRunning')
   }
 
-  /** Whoever starts a paused plan wants it to go on. */
+  /** Takes the flag of a paused plan away, because a person has started it. */
   async #endPause(projectId: string, { id: planId, flags }: ProjectPlan): Promise<void> {
     if (!flags.includes(PAUSED)) return
     const answer = await this.#needs.service.updatePlan({
@@ -135,7 +135,7 @@ export class PlanLaunches {
     if (!answer.ok) throw refuse(`Cannot start plan: ${answer.error}`, answer.error)
   }
 
-  /** A plan that was free before is free again when its start fails. */
+  /** Reserves the plan for the work. When that fails, a plan that was free before is free again. */
   async #whileReserved<T>(projectId: string, plan: ProjectPlan, work: () => Promise<T>): Promise<T> {
     const { service, resolveAccountId, broadcast, log, now } = this.#needs
     const { id: planId, reservedBy, reservedUntil } = plan

@@ -21,14 +21,14 @@ const PUSH_FAILURE = 'planPushFailure'
 /** Publishes what agents finish of projects' plans, so that others can go on from there. */
 export class TaskPublications {
   readonly #needs: PublicationNeeds
-  /** For each session, the end of its last publication. Git takes one at a time. */
+  /** The last publication of each session. The next one waits for it, since git takes one at a time. */
   readonly #last = new Map<string, Promise<void>>()
 
   constructor(needs: PublicationNeeds) {
     this.#needs = needs
   }
 
-  /** For tasks that have just been done. What fails is logged, and goes out with the next task. */
+  /** Publishes tasks that were just finished. A failure is logged, and the work goes out with the next task. */
   publish(planId: string, tasks: readonly Pick<PlanItem, 'title'>[]): void {
     const { sessions, log } = this.#needs
     const active = sessions.store.records().filter((record) => record.planId === planId && isActive(record.state))
@@ -38,7 +38,7 @@ export class TaskPublications {
     this.#last.set(session.id, this.#publishAll(session, tasks, this.#last.get(session.id)))
   }
 
-  /** For the conversation: others do not have its latest work. */
+  /** Tells the conversation when others do not have its latest work. */
   listNotices(sessionId: string): SessionNotice[] {
     const failure = this.#needs.sessions.store.rawRecord(sessionId)?.metadata?.[PUSH_FAILURE]
     return failure ? [failure as SessionNotice] : []
