@@ -18,6 +18,7 @@ export class StandInView implements EmbeddedView {
   callFunction: () => unknown = () => undefined
   /** The document of the next load, which is ready when the test says so. */
   loaderId: string | undefined
+  isClosed = false
   readonly sent: { method: string; parameters: object }[] = []
   readonly #events = new EventEmitter()
 
@@ -37,6 +38,7 @@ export class StandInView implements EmbeddedView {
   }
 
   close(): void {
+    this.isClosed = true
     this.#events.emit('closed', 'The page is closed.', false)
   }
 

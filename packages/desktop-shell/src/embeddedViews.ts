@@ -46,7 +46,8 @@ export class EmbeddedBrowsers implements EmbeddedViews {
       return await (await running).open()
     } catch (error) {
       if (this.#partitions.get(partition) === running) throw error
-      // The browser has ended meanwhile, as it may with its last page.
+      // The browser has ended meanwhile, as it may with its last page, or to be cleared.
+      await this.#clearings.get(partition)
       return (await this.#start(partition)).open()
     }
   }

@@ -143,6 +143,19 @@ test('a preview goes with its private profile, and the tabs of the person stay',
   expect(cleared).toEqual([expect.stringMatching(/^loom-preview-chat-/)])
 })
 
+test('a page that is still opening when its session or preview ends is closed, and is no tab', async () => {
+  const { manager, views } = createManager()
+  const late = manager.navigate('chat', url)
+  manager.suspendSession('chat')
+  await expect(late).rejects.toThrow('closed before')
+  await manager.configurePreviewProfile('chat', 'shop', 'ephemeral')
+  const latePreview = manager.navigatePreview('chat', url)
+  await manager.releasePreviewProfile('chat')
+  await expect(latePreview).rejects.toThrow('closed before')
+  expect(views.map(({ isClosed }) => isClosed)).toEqual([true, true])
+  expect(manager.listTabs('chat').tabs).toEqual([])
+})
+
 test('the sessions of a project share the sign-in of its preview until that is revoked', async () => {
   const { manager, views, cleared } = createManager()
   for (const chat of ['a', 'b']) {

@@ -5,6 +5,8 @@ import { PasswordWatch } from './passwordWatch.ts'
 export interface PageStorage {
   partition: string
   passwords: PasswordWatch
+  /** Nobody wants its pages any more, not even one that is still opening. */
+  isClosed?: boolean
   open(): Promise<EmbeddedView>
 }
 
@@ -12,6 +14,7 @@ export interface PageStorage {
 export class PreviewStorage implements PageStorage {
   readonly partition: string
   readonly passwords: PasswordWatch
+  isClosed = false
   readonly #storage: PageStorage
   #first: Promise<EmbeddedView> | undefined
 
@@ -31,6 +34,7 @@ export class PreviewStorage implements PageStorage {
 
   /** Closes the first page if nobody has used it. */
   async close(): Promise<void> {
+    this.isClosed = true
     const first = this.#first
     this.#first = undefined
     const view = await first?.catch(() => undefined)

@@ -52,6 +52,7 @@ export class SessionBrowser {
   #crashed: CrashedPage[] = []
   #count = 0
   #visibleTabId: string | undefined
+  #isDisposed = false
 
   constructor(needs: SessionBrowserNeeds) {
     this.#needs = needs
@@ -59,9 +60,14 @@ export class SessionBrowser {
 
   /** The tab of a preview has a storage of its own. */
   async createTab(ownerAgentKey: string, preview?: PageStorage): Promise<TabEntry> {
-    const { open, passwords } = preview ?? this.#needs.storage
-    const protection = new TabProtection(passwords)
-    return this.#add(await open(), { ownerAgentKey, isPreview: preview !== undefined }, protection)
+    const storage = preview ?? this.#needs.storage
+    const view = await storage.open()
+    if (this.#isDisposed || storage.isClosed) {
+      view.close()
+      throw new Error('The tab was closed before its page was there.')
+    }
+    const protection = new TabProtection(storage.passwords)
+    return this.#add(view, { ownerAgentKey, isPreview: preview !== undefined }, protection)
   }
 
   hasCrashed(agentKey: string): boolean {
@@ -148,6 +154,7 @@ export class SessionBrowser {
   }
 
   disposeAll(): void {
+    this.#isDisposed = true
     for (const tabId of this.#tabs.keys()) this.closeTab(tabId)
   }
 
