@@ -62,7 +62,7 @@ export class AccessScopes {
     this.#grants.delete(sessionId)
   }
 
-  /** For agents that work on a project outside of any session. Nothing for a blank path. */
+  /** Builds the scope of agents that work on a project outside of any session. Nothing for a blank path. */
   buildProjectScope({ projectPath }: { projectPath: string }): PathScope | undefined {
     const path = projectPath.trim()
     return path === '' ? undefined : this.#resolve({ projectPath: path, workspaceRoot: path }).scope

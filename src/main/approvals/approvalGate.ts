@@ -55,7 +55,7 @@ export interface ApprovalNeeds extends ServiceBase, OwnFiles {
 
 /** How an agent that another one has started differs from its chat. */
 export interface AgentLimits {
-  /** Of the copy in which it works. */
+  /** The folders of the copy in which it works. */
   folders?: Pick<SessionFolders, 'workspaceRoot' | 'worktreePath'> | undefined
   /** What it may touch of all that is open to its chat. */
   narrow?: ((scope: PathScope) => PathScope) | undefined
@@ -101,7 +101,7 @@ export class ApprovalGate {
     })
   }
 
-  /** For the engine, which asks about each call. */
+  /** Decides about a tool call for the engine, which asks about each. */
   readonly requestToolApproval: RequestToolApproval = (request) => this.approvals.handleApprovalRequest(request)
 
   /** Whether a call would run without anybody being asked. Nobody hears of the question. */
@@ -192,7 +192,7 @@ export class ApprovalGate {
     return this.#withGuards(this.#buildScope(sessionId), this.#getSession(sessionId))
   }
 
-  /** The same for agents that work on a project outside of any session. Nothing for a blank path. */
+  /** What agents may touch that work on a project outside of any session. Nothing for a blank path. */
   buildProjectScope(project: { projectPath: string }): PathScope | undefined {
     const scope = this.#scopes.buildProjectScope(project)
     return scope && this.#withGuards(scope, { ...project, workspaceRoot: project.projectPath })
@@ -232,7 +232,10 @@ export class ApprovalGate {
     return this.#agents.get(sessionId)?.narrow?.(scope) ?? scope
   }
 
-  /** For the tools themselves: a path may have become a link to a guarded file since its call was allowed. */
+  /**
+   * Adds the guards to a scope for the tools themselves: a path may have become a link to a guarded file since its call
+   * was allowed.
+   */
   #withGuards(scope: PathScope, folders: SessionFolders): PathScope {
     return { ...scope, rules: [...scope.rules, ...this.#guard(folders, scope).rules] }
   }

@@ -54,7 +54,7 @@ export interface ApprovalAudit {
 interface Needs {
   broadcast: (event: EventEnvelope) => void
   requests: OpenRequests
-  /** Of a chat, or of an agent that works for it. */
+  /** Reads what holds for a chat, or for an agent that works for it. */
   getPolicy: (sessionId: string) => Omit<ApprovalPolicy, 'isGranted'>
   /** What has started the session, unless it was a person. */
   getOrigin: (sessionId: string) => SessionOrigin | undefined
@@ -231,7 +231,7 @@ export class ApprovalService {
     this.#answer(parked, { ...parked.approval, ...(selection !== undefined && { selection }) })
   }
 
-  /** Nobody has seen the request, and nobody is told of its end. */
+  /** Answers by a ruling. Nobody has seen the request, and nobody is told of its end. */
   #follow(
     parked: ParkedCall,
     decision: StandInDecision['decision'],
@@ -252,12 +252,14 @@ export class ApprovalService {
     for (const [key, allowance] of grants ?? []) if (isDeepStrictEqual(allowance, revoked)) grants?.delete(key)
   }
 
-  /** For sessions that can no longer run. */
+  /** Forgets what was allowed in sessions that can no longer run. */
   forgetGrants(sessionIds: readonly string[]): void {
     for (const sessionId of sessionIds) this.#grants.delete(sessionId)
   }
 
-  /** What a person allows in a chat holds for all that work for it. */
+  /**
+   * Judges a call by the rules of this moment. What a person allows in a chat holds for all agents that work for it.
+   */
   #judge(askedBy: string, call: JudgedCall): CallVerdict {
     const grants = this.#grants.get(findRootSession(askedBy))
     return judgeToolCall(call, {

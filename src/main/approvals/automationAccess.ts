@@ -26,7 +26,7 @@ interface AccessRequest {
 
 interface AutomationAccess {
   approved: boolean
-  /** For the record of decisions. */
+  /** The reason for the record of decisions. */
   reason:
     | 'allowed'
     | 'no_ticket'
@@ -35,7 +35,7 @@ interface AutomationAccess {
     | 'undeclared_tool'
     | 'person_required'
     | 'scope_outside'
-  /** For the agent. */
+  /** The reason for the agent. */
   detail: string
 }
 

@@ -32,7 +32,7 @@ function runsDownload(started: readonly string[]): boolean {
   })
 }
 
-/** Without a script it runs what it is sent: `curl … | sh`, `bash <(curl …)`. */
+/** Whether an interpreter without a script runs what it is sent: `curl … | sh`, `bash <(curl …)`. */
 function readsProgram(program: string, words: readonly string[], script: string): boolean {
   return isShell.test(program) ? words.includes('-s') || /^[<$]?$/.test(script) : /^-?$/.test(words.join(' '))
 }
@@ -51,7 +51,7 @@ const substitution = new RegExp(
   'i',
 )
 
-/** They fetch a package for this one run. */
+/** Commands that fetch a package for a single run. */
 const packageRunner =
   /^(?:npx (?:-\S+ )*(?:-y|--yes)|(?:pnpm|yarn) dlx|bunx|uvx|pipx run|npm (?:create|init) [^-]|deno run .*https?:)/
 

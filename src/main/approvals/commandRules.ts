@@ -95,7 +95,7 @@ const FACTORY_DENY_POWERSHELL_COMMANDS: readonly string[] = [
   'diskpart',
 ]
 
-/** The same for PowerShell, where the order of a command's options is free. */
+/** Whether PowerShell must never run a command, whose options may stand in any order. */
 function isFactoryDeniedPowerShellCommand(command: string): boolean {
   const text = normalizePowerShell(command)
   if (matchesAnyCommandRule(text, FACTORY_DENY_POWERSHELL_COMMANDS)) return true
@@ -108,7 +108,7 @@ function isFactoryDeniedPowerShellCommand(command: string): boolean {
   return removesRoot && /(?<!\S)(['"]?)(?:[a-z]:\\(?:\*\\?)?|\\|(?:\$home|~)(?:\\\*)?)\1(?!\S)/.test(text)
 }
 
-/** To PowerShell, all of these spellings are the same. */
+/** Unites the spellings that are the same to PowerShell. */
 function normalizePowerShell(text: string): string {
   return text.trim().replaceAll('/', '\\').toLowerCase()
 }

@@ -5,7 +5,7 @@ interface Step {
   toolName: string
   /** What the person reads of it. */
   input: object
-  /** For the agent, unless the approvals give a reason. */
+  /** What the agent is told of a refusal, unless the approvals give a reason. */
   refusal: string
 }
 
@@ -29,7 +29,10 @@ export async function confirmStep(
   if (!answer.approved) throw new Error(answer.reason || refusal)
 }
 
-/** The same for what would take an agent beyond its own limits: the person is asked in every mode. */
+/**
+ * Has a tool go on only when the person agrees, whom it asks in every mode: the step would take an agent beyond its own
+ * limits.
+ */
 export async function confirmInEveryMode(
   approvals: Pick<ApprovalGate, 'confirm'>,
   { sessionId, signal }: Caller,

@@ -15,7 +15,9 @@ export interface SessionFolders {
   copiedFrom?: SessionFolders | undefined
 }
 
-/** They protect all that is stored encrypted, and say which programs of a project the person has confirmed. */
+/**
+ * The files that protect all that is stored encrypted, and say which programs of a project the person has confirmed.
+ */
 const FORBIDDEN_FILES = ['encryption-key.json', 'secret.key', 'confirmations.json']
 
 /**

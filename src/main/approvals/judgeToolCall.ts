@@ -111,7 +111,10 @@ export function judgeToolCall(call: JudgedCall, policy: ApprovalPolicy): CallVer
   return isToolAutoApproved(mode, facts) ? { ...ask(), action: 'allow', isUpToMode: true } : ask()
 }
 
-/** Another server or plugin may bring a tool of the same name, so the entry says whose it is. */
+/**
+ * Makes the entry that allows a tool, or one command or site of it. It names the owner, as another server or plugin may
+ * bring a tool of the same name.
+ */
 export function toAlwaysAllowEntry({ toolName, facts: { owner } }: JudgedCall, subject?: string): AlwaysAllowEntry {
   return {
     toolName,
@@ -122,7 +125,7 @@ export function toAlwaysAllowEntry({ toolName, facts: { owner } }: JudgedCall, s
 
 interface PathObjection {
   action: 'ask' | 'deny'
-  /** For the agent that is refused. */
+  /** The reason for the agent that is refused. */
   text: string
   explanation: Partial<ApprovalExplanation>
 }
@@ -158,7 +161,7 @@ function toObjection({ verdict, decision, explanation: text = '' }: PathVerdict)
   return [{ action: verdict, text, explanation }]
 }
 
-/** False also for what cannot be looked at. */
+/** Whether a path is a folder. False also for what cannot be looked at. */
 function isFolder(path: string): boolean {
   try {
     return statSync(path).isDirectory()
@@ -167,7 +170,10 @@ function isFolder(path: string): boolean {
   }
 }
 
-/** Whoever opens a path has not seen what else the tool would do, so that the tool is not allowed with it. */
+/**
+ * Says what "Always" would allow. A person who opens a path has not seen what else the tool would do, so it is not
+ * allowed with it.
+ */
 function describeCover(
   { facts, requireConfirmation }: JudgedCall,
   objection: PathObjection | undefined,
@@ -181,7 +187,7 @@ function describeCover(
   return facts.isReadingOfMore ? 'reading' : 'tool'
 }
 
-/** Whoever ends plan mode sees the plan, and chooses how the agent goes on. */
+/** Shows the plan to the person who ends plan mode, and the choices for how the agent goes on. */
 function describeChoices({ toolName, input, facts }: JudgedCall): Partial<ApprovalExplanation> {
   if (toolName !== 'exit_plan_mode' || facts.owner !== 'application' || !isRecord(input)) return {}
   const { plan, diff } = input

@@ -18,9 +18,9 @@ export interface StandInDecision {
   selection?: string
   /** Rules decide, and not the person's word: an agent that is refused again and again is stopped. */
   ruling?: {
-    /** For the record of decisions. */
+    /** The reason for the record of decisions. */
     reason: string
-    /** For the agent. */
+    /** The reason for the agent. */
     detail: string
   }
 }
@@ -31,7 +31,7 @@ export interface OpenRequest {
   /** The session that asked: that of the chat which shows the request, or a delegated agent's. */
   askedBy: string
   event: RequestEvent
-  /** Of the call that waits for the answer, and ends the request with it. */
+  /** The signal of the call that waits for the answer. The request ends with the call. */
   signal?: AbortSignal | undefined
   /** Lets the agent hear that there will be no answer. Has to close the request. */
   withdraw(end: 'call' | 'session'): void

@@ -17,7 +17,7 @@ export interface ProjectRules {
   write: string[]
   /** Why the file counts only in part, or not at all. */
   errors: string[]
-  /** Of the content. Absent without a file. */
+  /** The digest of the content. Absent without a file. */
   sha256?: string
 }
 

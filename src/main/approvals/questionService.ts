@@ -18,7 +18,7 @@ interface OpenQuestion {
   timer?: NodeJS.Timeout
 }
 
-/** What timers can hold, almost 25 days. They fire at once for a longer time. */
+/** The longest time that timers can hold, almost 25 days. For a longer one they fire at once. */
 const MAX_TIMER_MS = 2 ** 31 - 1
 
 /** Holds the questions of agents until a person answers them. */

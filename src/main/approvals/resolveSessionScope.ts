@@ -30,7 +30,7 @@ interface ScopeInput {
 interface ResolvedScope {
   scope: PathScope
   errors: ScopeError[]
-  /** Of the project's rules file, where there is one. */
+  /** The digest of the project's rules file, where there is one. */
   sha256: string | undefined
 }
 

@@ -6,7 +6,7 @@ const TIMEOUT_MS = 10_000
 const MAX_TEXT = 4_000
 const MAX_DEPTH = 6
 const MAX_ITEMS = 50
-/** Each of them is searched for secrets, which takes a while. */
+/** The most values that are kept. Each is searched for secrets, which takes a while. */
 const MAX_VALUES = 300
 const MAX_INPUT = 16_000
 
@@ -40,7 +40,7 @@ interface Classification {
 
 interface Needs {
   ask(question: ClassifierQuestion): Promise<{ text: string; use: TokenUse }>
-  /** Known ones, which no model gets to read. */
+  /** Lists the known secrets, which no model gets to read. */
   listSecrets(): readonly string[]
 }
 
@@ -75,7 +75,7 @@ export function createAuxiliaryApprovalClassifier({ ask, listSecrets }: Needs) {
   }
 }
 
-/** Whatever is not exactly the wanted answer counts as a doubt. */
+/** Reads the model's answer. Anything but exactly the wanted one counts as a doubt. */
 export function parseAuxiliaryApprovalVerdict(answer: string): 'allow' | 'restrict' {
   const value = parseJson(answer)
   return isRecord(value) && value.verdict === 'allow' ? 'allow' : 'restrict'

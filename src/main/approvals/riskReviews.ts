@@ -29,7 +29,7 @@ export interface ReviewNeeds {
     askHelper(question: ClassifierQuestion & Model & { signal?: AbortSignal }): Promise<{ text: string; use: TokenUse }>
     findHelper(): Model | undefined
   }
-  /** Known ones, which no model gets to read. */
+  /** Lists the known secrets, which no model gets to read. */
   listSecrets(): readonly string[]
   getSession(sessionId: string): { providerId?: string | undefined; modelId?: string | undefined }
   /** Adds to what the session has cost. */
@@ -84,7 +84,10 @@ export class RiskReviews {
     return this.#isResting(rootId) ? 'paused' : 'failed'
   }
 
-  /** Until another model is chosen: each question to one that does not answer would hold up the agent. */
+  /**
+   * Whether the model has failed so often that it is not asked until another one is chosen. Each question would hold up
+   * the agent.
+   */
   #isResting(rootId: string): boolean {
     const failed = this.#failures.get(rootId)
     return failed !== undefined && failed.count >= PATIENCE && failed.model === this.#nameModel(rootId)

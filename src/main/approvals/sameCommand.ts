@@ -35,7 +35,10 @@ function covers(wanted: CommandArguments, given: CommandArguments): boolean {
   )
 }
 
-/** Nobody can tell without knowing the program whether the word behind an option like "-C" is its value. */
+/**
+ * Takes a command apart. Whether the word behind an option like "-C" is its value depends on the program, so the caller
+ * has to try both.
+ */
 function readArguments(text: string, hasValues: boolean): CommandArguments {
   const [program = '', ...words] = text.trim().split(/\s+/)
   const read: CommandArguments = { program, options: [], leadingOptions: [], operands: [] }

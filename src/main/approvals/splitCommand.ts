@@ -16,7 +16,7 @@ export function splitShellCommand(command: string): SplitCommand {
   return { segments, unsafe }
 }
 
-/** The same for PowerShell. */
+/** Cuts a command line of PowerShell where one command ends and the next begins. */
 export function splitPowerShellCommand(command: string): SplitCommand {
   const { segments, tokens } = cut(command, powerShellToken)
   return { segments, unsafe: tokens.some(isPowerShellTokenUnsafe) }

@@ -9,7 +9,7 @@ export function listStartedCommands(line: string, language: ShellLanguage, depth
   return segments.flatMap((segment) => readCommands(segment, language)).flatMap((text) => follow(text, language, depth))
 }
 
-/** Nobody starts more programs through each other by mistake. */
+/** How many programs that start each other are followed. Nobody starts more by mistake. */
 const MAX_DEPTH = 8
 
 const shells = new Set(['sh', 'bash', 'dash', 'zsh', 'ksh', 'mksh', 'fish', 'su', 'pwsh', 'powershell', 'cmd'])

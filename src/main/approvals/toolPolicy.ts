@@ -40,12 +40,12 @@ export function refuseInReview(toolName: string, input: unknown, facts: ToolCall
   return 'Doverovoder only delegates read-only reviews; pass readOnly:true without an isolated worktree.'
 }
 
-/** False also for a call that may do anything. */
+/** Whether a call has no effects but the allowed ones. False also for a call that may do anything. */
 export function onlyDoes({ effects }: ToolCallFacts, ...allowed: readonly ToolEffect[]): boolean {
   return effects?.every((effect) => allowed.includes(effect)) === true
 }
 
-/** False also where it cannot be told what the call would write. */
+/** Whether a call would write only Markdown. False also where nobody can tell what it would write. */
 function writesOnlyMarkdown(facts: ToolCallFacts): boolean {
   const { targets } = facts
   if (!onlyDoes(facts, 'read', 'write') || targets === 'unknown' || targets.length === 0) return false
@@ -73,7 +73,7 @@ export interface PathVerdict {
   decision?: PathDecision
   /** For the agent, unless the verdict is "allow": why each of the paths is closed. */
   explanation?: string
-  /** The same for the person, whose one answer opens them all. Missing when nobody can tell. */
+  /** The closed paths for the person, whose one answer opens them all. Missing when nobody can tell. */
   closedPaths?: ClosedPath[]
   /** Every path lies in what the person opened to the session. */
   isGranted?: boolean

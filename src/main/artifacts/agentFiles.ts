@@ -23,7 +23,7 @@ export const AgentAssetInput = z.strictObject({
 type AgentAsset = z.output<typeof AgentAssetInput>
 
 interface Needs {
-  /** Where the agent works, which may be a copy of its session's folder. */
+  /** Finds where the agent works, which may be a copy of its session's folder. */
   findFolder(sessionId: string): string
   buildSessionScope(sessionId: string): PathScope
 }
@@ -36,7 +36,7 @@ export class AgentFiles {
     this.#needs = needs
   }
 
-  /** For the declaration of a call that reads them. */
+  /** Finds the targets for the declaration of a call that reads files. */
   findTargets(sessionId: string, paths: readonly string[]): readonly ToolTarget[] | 'unknown' {
     return paths.length === 0 ? [] : findFileTargets(paths, 'read', this.#needs.findFolder(sessionId))
   }

@@ -21,7 +21,7 @@ export function ioFailure(operation: 'leer' | 'crear', what: string, path: strin
   return failure('io_error', `No se pudo ${operation} ${what}"${path}": ${reason}`, [key, { path, reason }], cause)
 }
 
-/** For what only agents can ask for. */
+/** Refuses what only agents can ask for. */
 export function refusal(message: string): DocumentServiceError {
   return failure('invalid_operation', message, ['request'])
 }

@@ -44,14 +44,14 @@ import {
 interface Needs {
   dataDir: string
   now(): number
-  /** Where the artifacts of a working folder lie. It fails where a link leads out of the folder's documents. */
+  /** Finds where the artifacts of a working folder lie. It fails where a link leads out of the folder's documents. */
   locateFolder(projectPath: string): string
   designs: DesignStore
   categories: ArtifactCategoryStore
   renderPdf(html: string): Promise<Uint8Array>
   /** Puts files where the person can get them back. */
   moveToTrash(paths: readonly string[]): Promise<void>
-  /** Also knows the sessions that other processes have made. */
+  /** Tells whether a session exists, also one that another process has made. */
   sessionExists(sessionId: string): boolean
   /** Without an id, several have changed. */
   onChange(artifactId?: string): void
@@ -107,7 +107,7 @@ export class ArtifactLibrary {
     }
   }
 
-  /** All of the folder, whoever has them. */
+  /** Lists all artifacts of the folder, whoever has them. */
   async listFolder(view: ArtifactView): Promise<FolderArtifactListing> {
     const { packages, invalid } = await this.#readFolder(view.projectPath)
     const sessionExists = remember(this.#needs.sessionExists)
@@ -218,7 +218,7 @@ export class ArtifactLibrary {
     return { categories: await categories.remove(projectPath, categoryId), uncategorized: filed.length }
   }
 
-  /** By the category's id, whoever has the artifacts. */
+  /** Counts the artifacts by their category's id, whoever has them. */
   async countByCategory({ projectPath }: ArtifactView): Promise<Map<string, number>> {
     const { packages } = await this.#readFolder(projectPath)
     const counts = new Map<string, number>()
@@ -349,7 +349,10 @@ export class ArtifactLibrary {
     return owned.length
   }
 
-  /** A copy that somebody made in the folder has the id of another artifact, and nobody could tell which one is meant. */
+  /**
+   * Lists the packages of a folder without copies that somebody made there. These have the id of another artifact, and
+   * nobody could tell which one is meant.
+   */
   async #readFolder(projectPath: string): Promise<{ packages: StoredArtifact[]; invalid: UnreadablePackage[] }> {
     const { packages, invalid } = await this.#packages.list(this.directory(projectPath))
     const byId = new Map<string, StoredArtifact>()
@@ -454,7 +457,7 @@ export class ArtifactLibrary {
     await writeChecked({ dataDir, locate: () => path, label: basename(path), expectedDigest, encode: () => bytes })
   }
 
-  /** As the view has it after a change. */
+  /** Reads an artifact again, as the view has it after a change. */
   async #reread(view: ArtifactView, path: string): Promise<ArtifactItem> {
     const { content, ...file } = await readPackageFile(path)
     const facts = await readArtifactManifest(content, file.fileName)
@@ -523,7 +526,10 @@ function baseName({ fileName }: PackageFile): string {
   return fileName.slice(0, -ARTIFACT_EXTENSION.length)
 }
 
-/** Where its exports should be. A manifest can name anything, so only files that are called like the package count. */
+/**
+ * Lists where the exports should be. A manifest can name anything, so only files that are called like the package
+ * count.
+ */
 function exportPaths(artifact: StoredArtifact): string[] {
   return [...new Set(artifact.facts.exportaciones)]
     .filter((name) => name.startsWith(`${baseName(artifact)}.`) && !/[/\\\0]/.test(name) && name !== artifact.fileName)

@@ -14,7 +14,7 @@ type SessionExists = (sessionId: string) => boolean
 
 const nothing = { edit: false, delete: false, moveToProject: false, returnToSession: false, categorize: false }
 const everything = { ...nothing, edit: true, delete: true, categorize: true }
-/** Its session is gone, so nobody goes on writing it until the project takes it. */
+/** What can be done with an artifact whose session is gone. Nobody goes on writing it until the project takes it. */
 const orphan = { ...nothing, delete: true, moveToProject: true, categorize: true }
 
 /** Answers nothing for an artifact that the view does not see. */
@@ -39,7 +39,7 @@ export function placeArtifact(
   return owner.projectId === view.projectId ? { section: 'project', actions: orphan } : undefined
 }
 
-/** After a change that has taken it out of the view. */
+/** Places an artifact that a change has taken out of the view. */
 export function placeOutside(owner: ArtifactOwner): ArtifactPlace {
   return { section: owner.kind, actions: nothing }
 }

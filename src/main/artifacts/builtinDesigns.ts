@@ -1,6 +1,6 @@
 interface BuiltinDesign {
   id: string
-  /** They go behind `BUILTIN_STYLES`. */
+  /** CSS that goes behind `BUILTIN_STYLES`. */
   styles: string
 }
 
@@ -66,7 +66,7 @@ h2 { font-size: 1.1rem; }
   },
 ]
 
-/** For texts that are read from beginning to end. */
+/** Styles for texts that are read from beginning to end. */
 const EDITORIAL_STYLES = `
 :root { --loom-side-rule: 3px; }
 article p { max-width: 68ch; }

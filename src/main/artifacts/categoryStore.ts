@@ -7,7 +7,7 @@ import { lockDocument } from '../documents/index.ts'
 import { failure } from './artifactError.ts'
 import { readPackageFile } from './packageFolder.ts'
 
-/** In the order of interfaces. */
+/** The categories of a folder, in the order of interfaces. */
 const CategoriesFile = z.looseObject({
   version: z.literal(1),
   categorias: z.array(z.looseObject({ id: z.string().min(1), nombre: z.string() })),
@@ -17,7 +17,7 @@ type StoredCategory = CategoriesFile['categorias'][number]
 
 interface Needs {
   dataDir: string
-  /** Where the artifacts of a working folder lie. */
+  /** Finds where the artifacts of a working folder lie. */
   locateFolder(projectPath: string): string
   onChange(): void
 }
@@ -58,7 +58,7 @@ export class ArtifactCategoryStore {
     })
   }
 
-  /** Those that are not named follow in the order that they had. */
+  /** Puts categories first. Those that are not named follow in the order that they had. */
   async reorder(projectPath: string, categoryIds: readonly string[]): Promise<ArtifactCategory[]> {
     return this.#change(projectPath, (categories) => {
       const first = [...new Set(categoryIds)].map((id) => requireCategory(categories, id))
@@ -66,7 +66,7 @@ export class ArtifactCategoryStore {
     })
   }
 
-  /** For a category without artifacts: `ArtifactLibrary.deleteCategory` sees to them. */
+  /** Removes a category without artifacts. `ArtifactLibrary.deleteCategory` sees to these. */
   async remove(projectPath: string, categoryId: string): Promise<ArtifactCategory[]> {
     return this.#change(projectPath, (categories) => categories.filter(({ id }) => id !== categoryId))
   }

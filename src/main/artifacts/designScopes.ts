@@ -22,7 +22,7 @@ const allKinds = Object.keys(kinds) as DesignScopeKind[]
 
 export const NOWHERE: DesignContext = { sessionId: null, projectId: null, folderPath: null }
 
-/** From the nearest to the widest. */
+/** The kinds of place from the nearest to the widest. */
 export const PRECEDENCE: readonly DesignScopeKind[] = ['session', 'project', 'folder', 'global']
 
 /** The kinds of place that somebody there can choose, in the order of interfaces. */
@@ -45,7 +45,7 @@ export function contextOf({ folderPath, projectId, sessionId }: DesignItem['scop
   return { folderPath: folderPath ?? null, projectId: projectId ?? null, sessionId: sessionId ?? null }
 }
 
-/** Of two designs with the same key, only one can be the default. */
+/** Names the place of a design. Of two designs with the same key, only one can be the default. */
 export function scopeKey({ kind, ...ids }: DesignItem['scope']): string {
   return kind === 'global' ? kind : `${kinds[kind].tipo}:${canonical(kinds[kind].id, ids[kinds[kind].id]!)}`
 }

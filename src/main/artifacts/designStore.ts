@@ -104,7 +104,7 @@ export class DesignStore {
     return { items, invalid }
   }
 
-  /** Those whose place it is. */
+  /** Lists the designs whose place it is. */
   async available(context: DesignContext): Promise<DesignItem[]> {
     const { items } = await this.list()
     return items.filter(({ scope }) => appliesTo(scope, context))
@@ -166,7 +166,7 @@ export class DesignStore {
     )
   }
 
-  /** Without a context, it can only go to places that it knows. */
+  /** Moves a design to a place of another kind. Without a context, it can only go to places that it knows. */
   async setScope(
     designId: string,
     kind: DesignScopeKind,
@@ -319,7 +319,7 @@ async function pack(parts: DesignParts): Promise<PackedDesign> {
   return { parts, bytes: await writeDesignPackage(parts, parts.manifest.id + DESIGN_EXTENSION) }
 }
 
-/** A copy that somebody made in the folder has the id of another design. */
+/** Reads a design. Fails for a copy that somebody made in the folder, which has the id of another one. */
 async function readOwnPackage(bytes: Uint8Array, fileName: string): Promise<DesignParts> {
   const parts = await readDesignPackage(bytes, fileName)
   const { id } = parts.manifest

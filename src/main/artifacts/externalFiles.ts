@@ -31,7 +31,7 @@ export interface ExternalFile {
 export class ExternalFileRegistry {
   readonly #sessions = new Map<string, ExternalFile[]>()
 
-  /** A file that is opened again keeps its id, and what the person has agreed to. */
+  /** Remembers a file. One that is opened again keeps its id, and what the person has agreed to. */
   register(sessionId: string, realPath: string, readApproved: boolean): ExternalFile {
     const files = this.#sessions.get(sessionId) ?? []
     this.#sessions.set(sessionId, files)

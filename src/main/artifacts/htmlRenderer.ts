@@ -1,6 +1,6 @@
 import { PagePrinter } from '@loomdesk/desktop-shell/printer'
 
-/** In CSS pixels. */
+/** The sizes of a picture, in CSS pixels. */
 export const HTML_CAPTURE_LIMITS = { minWidth: 320, maxWidth: 2400, minHeight: 320, maxHeight: 6000 }
 
 /** Makes files of pages that stand on their own. */

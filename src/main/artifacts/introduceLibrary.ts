@@ -3,7 +3,7 @@ import { withoutMark } from '@loomdesk/ipc'
 import type { ArtifactCategory, DesignItem } from '@loomdesk/ipc/areas/artifacts'
 
 const MAX_NAME_CHARS = 100
-/** They come with a cloned repository, however many. */
+/** How many categories are named. A cloned repository brings any number. */
 const MAX_CATEGORIES = 50
 
 interface Library {
@@ -48,7 +48,7 @@ function describeCategories(categories: readonly ArtifactCategory[]): string[] {
   ]
 }
 
-/** One line in quotes, whatever somebody else's file holds. */
+/** Makes one line in quotes, whatever somebody else's file holds. */
 function quote(text: string, maxChars = MAX_NAME_CHARS): string {
   const line = text
     .replaceAll(/[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]/gu, ' ')

@@ -88,7 +88,7 @@ export function openArtifacts(needs: Needs) {
     return { kind: 'session', projectPath, sessionId, projectId: own }
   }
 
-  /** For people, who are then told of changes. */
+  /** Opens a view for people, who are then told of changes. */
   async function show(scope: ArtifactScope): Promise<ArtifactView> {
     const seen = await view(scope)
     const folder = library.directory(seen.projectPath)
@@ -110,7 +110,7 @@ export function openArtifacts(needs: Needs) {
     categories,
     externalFiles,
     view,
-    /** Nothing where there is no folder on this computer. */
+    /** Finds a view. Nothing where there is no folder on this computer. */
     async viewIfFolder(scope: ArtifactScope): Promise<ArtifactView | undefined> {
       return view(scope).catch((error: unknown) => {
         if (error instanceof DocumentServiceError && error.code === 'project_path_missing') return undefined
@@ -293,7 +293,7 @@ export function openArtifacts(needs: Needs) {
         findProtectedStore: services.protectedStoreOf,
       }),
     },
-    /** For a project that is deleted, after its sessions. */
+    /** Moves the artifacts of a deleted project to the trash, after its sessions. */
     trashOfProject: (projectId: string, projectPath: string) =>
       library.trashOwnedBy({ kind: 'project', projectPath, projectId, sessions: 'gone' }),
     dispose() {

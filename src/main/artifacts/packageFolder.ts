@@ -91,7 +91,7 @@ export class PackageFolders<Facts> {
   }
 }
 
-/** Two versions of a file never have the same, not even when they were written within one tick of the clock. */
+/** Tells the versions of a file apart, even when they were written within one tick of the clock. */
 function stateOf(path: string): string | undefined {
   const stats = lstatSync(path, { bigint: true, throwIfNoEntry: false })
   return stats && [stats.dev, stats.ino, stats.size, stats.mtimeNs, stats.ctimeNs].join(' ')

@@ -56,7 +56,7 @@ export interface DesignParts extends Layout {
 
 type Entries = Map<string, Uint8Array>
 
-/** It takes long to load. */
+/** Loads the library for archives when it is needed, as that takes long. */
 const loadZip = () => import('@zip.js/zip.js/index-native.js')
 
 // The label is the file's name. All messages name it.

@@ -8,7 +8,7 @@ export interface TextEdit {
   all?: boolean | undefined
 }
 
-/** Each edit works on what the one before has left. `field` names them in messages. */
+/** Makes several edits, each in what the one before has left. `field` names them in messages. */
 export function replaceTexts(text: string, edits: readonly TextEdit[], field: string): string {
   return edits.reduce((current, { find, replace, all = false }, index) => {
     const place = `${field}[${index}]`

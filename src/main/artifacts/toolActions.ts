@@ -16,9 +16,9 @@ interface ActionInput {
 interface ActionsTool<Input extends ActionInput> {
   name: string
   description: string
-  /** One flat object: some model providers refuse a union there. */
+  /** The input as one flat object: some model providers refuse a union there. */
   inputSchema: z.ZodType<Input>
-  /** All other actions change something. */
+  /** The actions that only read. All others change something. */
   reading: readonly Input['action'][]
   /** Fields in which null says something. */
   nullable?: readonly (keyof Input & string)[]
@@ -71,7 +71,7 @@ function actionOf(input: unknown): unknown {
   return isRecord(input) ? input.action : undefined
 }
 
-/** A field that the action cannot do without. */
+/** Answers a field that the action cannot do without. */
 export function requireField<Input extends ActionInput, Field extends keyof Input & string>(
   input: Input,
   field: Field,

@@ -103,7 +103,7 @@ export function parseAxTree(
   return { yaml: lines.join('\n'), refMap }
 }
 
-/** A link may hold a whole article. */
+/** The longest name of an element that is kept. A link may hold a whole article. */
 const MAX_LABEL_LENGTH = 200
 
 export function labelOf({ role, name }: AxNode): ElementLabel {

@@ -25,13 +25,13 @@ const BROWSER_NAVIGATION_TIMEOUT_MS = 30_000
 const BROWSER_NAVIGATION_RETRY_DELAYS_MS: readonly number[] = [1000, 2000, 3000, 4000, 5000]
 /** What a page still loads then is left out of its outline. */
 const FRAMES_MS = 3000
-/** Without an answer for that long, a script of the page may have no end. */
+/** How long a page may take to answer. After that, one of its scripts may have no end. */
 const BUSY_MS = 5000
-/** So long a page may take until its script has ended. */
+/** How long a page may take to end a script. */
 const ENDING_MS = 2000
 const BROWSER_SCREENSHOT_TIMEOUT_MS = 30_000
 const PICK_TIMEOUT_MS = 120_000
-/** Pages can log without end. The newest entries stay. */
+/** The most entries that are kept, the newest ones. Pages can log without end. */
 const MAX_ENTRIES = 500
 const MAX_ENTRY_LENGTH = 4000
 const MAX_TITLE_LENGTH = 300
@@ -61,8 +61,8 @@ interface NavigateOptions {
 }
 
 /**
- * Nothing reaches the page any more: its script got into a loop without end while the next page was on its way. The tab can only be
- * closed.
+ * Nothing reaches the page any more: its script got into a loop without end while the next page was on its way. The tab
+ * can only be closed.
  */
 export class HungPageError extends Error {
   override readonly name = 'HungPageError'
@@ -84,7 +84,7 @@ export class BrowserController {
   readonly #network: string[] = []
   #viewport = DEFAULT_BROWSER_VIEWPORT
   #state: PageState = { url: '', title: '', loading: false, canGoBack: false, canGoForward: false }
-  /** As the page itself has told. The history learns of it later. */
+  /** The title that the page itself has told. The history learns of it later. */
   #ownTitle: string | undefined
   #dialog: PageDialog | undefined
   /** Fails when the page begins to wait for the person. */
@@ -92,7 +92,10 @@ export class BrowserController {
   #isWaiting = false
   /** The documents of which all is there but pictures and the like, by the browser's id for their load. */
   readonly #readyDocuments = new Set<string>()
-  /** Those that are not ready yet. A page that at once leads elsewhere never is: it counts as ready with the one after it. */
+  /**
+   * The documents that are not ready yet. One that at once leads elsewhere never is: it counts as ready with the one
+   * after it.
+   */
   #openDocuments: string[] = []
   #refusal: string | undefined
   /** How often somebody has led the page elsewhere. */
@@ -234,7 +237,7 @@ export class BrowserController {
     return this.#unlessAsleep(() => this.protection.whileEntering(work))
   }
 
-  /** For a secret that is being entered, as the next one. */
+  /** Clicks also while a secret is being entered. */
   async clickNow(ref: string, signal?: AbortSignal): Promise<void> {
     const node = this.frames.requireNode(ref)
     const requireWanted = this.#followStep(signal)
@@ -296,7 +299,7 @@ export class BrowserController {
     this.#pick?.(undefined)
   }
 
-  /** One pixel for each of the page's, however dense the screen is. */
+  /** Takes a picture with one pixel for each of the page's, however dense the screen is. */
   screenshot(): Promise<{ pngBase64: string }> {
     return this.#whileAwake(async () => {
       this.protection.requireUnprotected()
@@ -338,7 +341,9 @@ export class BrowserController {
     this.#followQuestions()
   }
 
-  /** Without credentials, the server decides what strangers get to see. */
+  /**
+   * Answers who has asked for a name and a password. Without credentials, the server decides what strangers get to see.
+   */
   signIn(origin: string, credentials: Credentials | undefined): void {
     this.#signIns.answer(origin, credentials)
     this.#followQuestions()
@@ -371,7 +376,7 @@ export class BrowserController {
     await this.answerDialog(false).catch(() => {})
   }
 
-  /** Nobody sees the page any more who could answer, or point at something. */
+  /** Ends what waits for the person, as nobody sees the page any more. */
   leaveView(): void {
     this.cancelPickElement()
     if (this.#dialog) void this.#answerAlone(this.#dialog)
@@ -401,7 +406,7 @@ export class BrowserController {
     ])
   }
 
-  /** Also for the frames of other sites. They all wait until this is done. */
+  /** Prepares a DevTools session, of the page or of a frame of another site. Each waits until this is done. */
   async #prepareSession(sessionId: string): Promise<void> {
     const attach = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true }
     const commands: [string, object?][] = [
@@ -443,7 +448,7 @@ export class BrowserController {
     })
   }
 
-  /** A page that asks the person something answers nobody until it has its answer. */
+  /** Fails once the page asks the person something, as it answers nobody until it has its answer. */
   async #unlessAsleep<Result>(work: () => Promise<Result>): Promise<Result> {
     try {
       // Begun now, it would be done after the answer, when its caller has long heard that it failed.
@@ -525,7 +530,10 @@ export class BrowserController {
     }
   }
 
-  /** One without end would hold up the next page of its site, too. Answers whether it did. */
+  /**
+   * Ends a script that seems to have no end, as it would hold up the next page of its site, too. Answers whether there
+   * was one.
+   */
   async #endBusyScript(): Promise<boolean> {
     // A page that is still to begin answers nothing either.
     await this.#prepared.catch(() => {})
@@ -723,7 +731,7 @@ export class BrowserController {
     this.#followQuestions()
   }
 
-  /** Nobody is there to ask, so nothing is agreed to but to leave the page. */
+  /** Answers a dialog while nobody sees the page. Nothing is agreed to but to leave the page. */
   async #answerAlone({ type, message }: PageDialog): Promise<void> {
     const accept = type === 'alert' || type === 'beforeunload'
     note(this.#console, `[${type}] ${message} (${accept ? 'accepted' : 'refused'}, as nobody sees the page)`)
@@ -781,7 +789,7 @@ export class BrowserController {
   }
 }
 
-/** A page that has closed answers as well. */
+/** Whether a command is answered in time. An error counts as an answer, such as that of a page that has closed. */
 function answersWithin(milliseconds: number, command: Promise<unknown>): Promise<boolean> {
   const answer = command.then(
     () => true,

@@ -11,7 +11,7 @@ function createManager() {
   const views: StandInView[] = []
   const cleared: string[] = []
   const users = new Set<string>()
-  /** Those of earlier runs. */
+  /** The partitions of earlier runs. */
   const partitions = new Set([
     'loom-preview-old',
     'persist:loom-preview-old',

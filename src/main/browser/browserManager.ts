@@ -29,7 +29,7 @@ interface Needs {
   views: Pick<EmbeddedViews, 'open' | 'clear' | 'list' | 'watchRequests'>
   /** Remembers what has to be cleared with a session, also for the next start. */
   registry: BrowserRegistry
-  /** The same for what belongs to a project. */
+  /** Remembers what has to be cleared with a project. */
   previews: PreviewRegistry
   broadcast(event: EventEnvelope): void
   sendPicture(picture: Uint8Array): void
@@ -60,14 +60,17 @@ const EPHEMERAL_PREFIX = 'loom-preview-'
 /** An address may hold a whole page. */
 const MAX_SHOWN_LENGTH = 300
 
-/** The built-in browser: the tabs of all sessions, and which of them the window shows. Whoever calls may be any agent of a session. */
+/**
+ * The built-in browser: the tabs of all sessions, and which of them the window shows. A caller may be any agent of a
+ * session.
+ */
 export class BrowserManager {
   readonly #needs: Needs
   readonly #sessions = new Map<string, SessionBrowser>()
   readonly #deleted = new Set<string>()
-  /** Of the sessions that show how a project runs. */
+  /** The previews of the sessions that show how a project runs. */
   readonly #previews = new Map<string, PreviewPlace>()
-  /** Those in which the sessions of a project stay signed in, by partition. */
+  /** The storages in which the sessions of a project stay signed in, by partition. */
   readonly #projectStorages = new Map<string, PageStorage>()
   readonly #bounds = new Map<string, PageSize>()
   /** Tabs that agents have asked for and that are not there yet, by the caller and the storage. */
@@ -180,7 +183,10 @@ export class BrowserManager {
 
   // For previews of a project. While a session has one, its agents work in tabs of the preview.
 
-  /** A private profile is new each time. In that of the project, all its sessions are signed in alike. */
+  /**
+   * Prepares the storage of a preview. A private profile is new each time. In that of the project, all its sessions are
+   * signed in alike.
+   */
   async configurePreviewProfile(sessionId: string, projectId: string, profile: PreviewBrowserProfile): Promise<void> {
     await this.releasePreviewProfile(sessionId)
     if (this.#deleted.has(sessionId)) throw new Error(`Browser session ${sessionId} is being deleted.`)
@@ -270,7 +276,7 @@ export class BrowserManager {
     await this.#lead(tab, sessionId, (own) => browse(own, url))
   }
 
-  /** It stays when a preview ends. */
+  /** Opens a tab that stays when a preview ends. */
   async openTab(sessionId: string): Promise<{ tabId: string }> {
     const { tabId } = await this.#getOrCreate(sessionId).createTab(MAIN_AGENT_KEY)
     this.setVisibleTab(sessionId, tabId)
@@ -284,7 +290,7 @@ export class BrowserManager {
     return user ?? (partition.startsWith(OWN_PREFIX) ? partition.slice(OWN_PREFIX.length) : undefined)
   }
 
-  /** In the tab where the session's own agent goes on. */
+  /** Opens a page in the tab where the session's own agent goes on. */
   async openForAgent(sessionId: string, url: string): Promise<void> {
     try {
       await browse(await this.#tabForAgent(sessionId), url)
@@ -418,7 +424,7 @@ export class BrowserManager {
     return tab
   }
 
-  /** For steps that may lead to another page. */
+  /** Finds the page for an agent's step that may lead to another one. */
   #drive(callerId: string): BrowserController {
     const { controller } = this.#requireOwnTab(callerId)
     controller.driver = 'agent'
@@ -482,7 +488,7 @@ export class BrowserManager {
   }
 }
 
-/** For the person: the page says itself what has failed, and they try again. */
+/** Opens a page for the person. The page says itself what has failed, and they try again. */
 async function browse({ controller }: TabEntry, url: string): Promise<void> {
   await controller.takeOver()
   await controller.navigate(url, { retryDelaysMs: [] }).catch((error: unknown) => {

@@ -9,7 +9,7 @@ import type { BrowserDownload } from '@loomdesk/ipc/areas/browser'
 /** The files that pages bring, until the person keeps them or not. */
 export class Downloads {
   readonly #views: Pick<EmbeddedViews, 'dropDownload' | 'listDownloads'>
-  /** By session, each by its id. */
+  /** The downloads of each session by their ids. */
   readonly #sessions = new Map<string, Map<string, EmbeddedDownload>>()
   readonly #nameOwnPartition: (sessionId: string) => string
 
@@ -66,7 +66,7 @@ export class Downloads {
     return download
   }
 
-  /** With those that an earlier run has left. */
+  /** Finds the downloads of a session, with those that an earlier run has left. */
   #of(sessionId: string): Map<string, EmbeddedDownload> {
     let downloads = this.#sessions.get(sessionId)
     if (!downloads) {
@@ -78,12 +78,12 @@ export class Downloads {
   }
 }
 
-/** A name from outside may hold a path. */
+/** Reduces a name from outside, which may hold a path, to a file's name. */
 function ownName(name: string): string {
   return basename(name.replaceAll('\\', '/')).replace(/^\.+/, '') || 'download'
 }
 
-/** On Linux it has a name in the person's language. */
+/** Finds the person's folder for downloads. On Linux it has a name in their language. */
 function findDownloadsFolder(): string {
   const home = homedir()
   const settings = join(process.env['XDG_CONFIG_HOME'] || join(home, '.config'), 'user-dirs.dirs')

@@ -1,7 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared'
 import { localizedError, localizedText } from '@loomdesk/ipc'
 
-/** By the browser's name for it, how a load has failed. */
+/** How a load has failed, by the browser's name for it. */
 const reasons: Record<string, string> = {
   ERR_INTERNET_DISCONNECTED: localizedText('Sin conexión a internet', 'browserFailure.offline'),
   ERR_NAME_NOT_RESOLVED: localizedText('No se pudo resolver la dirección del servidor', 'browserFailure.noSite'),

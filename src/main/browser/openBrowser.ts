@@ -73,7 +73,7 @@ export function openBrowser({
     if (event.kind === 'session-state' && event.payload.state === 'closed') manager.suspendSession(event.sessionId)
   })
   const visible = (sessionId: string) => manager.requireVisibleTab(sessionId).controller
-  /** For steps that lead to another page. */
+  /** Takes the visible page over for a step that leads to another one. */
   const drive = async (sessionId: string) => {
     const controller = visible(sessionId)
     await controller.takeOver()
@@ -172,7 +172,7 @@ export function openBrowser({
   }
   return {
     channels,
-    /** Where secrets are entered. Without a window there is none. */
+    /** The pages where secrets are entered. Without a window there are none. */
     pages: desktop && manager,
     describePage: manager.describePage.bind(manager),
     guards: () => (desktop ? [{ path: desktop.views.folder, isSecret: true }] : []),

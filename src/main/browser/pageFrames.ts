@@ -8,10 +8,10 @@ interface PagePlace {
   frameId: string
 }
 
-/** Nodes are numbered anew in each process. */
+/** A node of a page. Each process numbers its nodes anew. */
 export interface PageNode extends PagePlace {
   backendNodeId: number
-  /** As it was when the page was last read. */
+  /** The label that the node had when the page was last read. */
   label?: ElementLabel
 }
 
@@ -28,7 +28,7 @@ interface FrameTree {
 /** The name of the world in which scripts of ours run, and which the page cannot reach. */
 export const OWN_WORLD = 'loomdesk'
 
-/** A frame that does not answer, such as that of a busy advertisement, is left out. */
+/** How long a frame may take to answer. A later one, such as that of a busy advertisement, is left out. */
 const FRAME_MS = 3000
 
 /** The frames of a page. Those of other sites live in processes of their own, each with its own DevTools session. */
@@ -38,7 +38,7 @@ export class PageFrames {
   readonly #sessions = new Map<string, { frameId: string; parent: string }>()
   readonly #refs = new Map<string, PageNode>()
   readonly #names = new Map<string, string>()
-  /** Of all references that there have been, so that none is given twice. */
+  /** The number of all references that there have been, so that none is given twice. */
   #count = 0
 
   constructor(view: EmbeddedView, prepare: (sessionId: string) => void) {
@@ -154,7 +154,7 @@ export class PageFrames {
     }
   }
 
-  /** The same for the page as a whole. */
+  /** Calls a function for the page as a whole, in the same world. */
   evaluate<Parameters extends unknown[], Result>(
     work: (...parameters: Parameters) => Result,
     ...parameters: Parameters
@@ -162,7 +162,7 @@ export class PageFrames {
     return this.#evaluate(writeCall(work, parameters))
   }
 
-  /** The same for the frame that has the focus, as a step of the person. */
+  /** Calls a function for the frame that has the focus, as a step of the person. */
   async evaluateFocused<Parameters extends unknown[], Result>(
     work: (...parameters: Parameters) => Result,
     ...parameters: Parameters
@@ -170,7 +170,7 @@ export class PageFrames {
     return this.#evaluate(writeCall(work, parameters), await this.findFocus(), true)
   }
 
-  /** The same for what a function before has left in `globalThis.field`. */
+  /** Calls a function with the field that an earlier one has left in `globalThis.field`. */
   evaluateField<Parameters extends unknown[], Result>(
     work: (field: never, ...parameters: Parameters) => Result,
     ...parameters: Parameters
@@ -214,7 +214,7 @@ export class PageFrames {
     }
   }
 
-  /** Pages scroll softly. */
+  /** Answers the middle of a node once it rests, as pages scroll softly. */
   async #findRest({ sessionId, backendNodeId }: PageNode, ref: string): Promise<Point> {
     let last: Point | undefined
     for (let attempt = 0; attempt < 40; attempt++) {
@@ -285,7 +285,7 @@ export class PageFrames {
     return object.objectId
   }
 
-  /** The same each time, until the frame leads elsewhere. */
+  /** Answers the world of our scripts in a frame. It is the same each time, until the frame leads elsewhere. */
   async #openWorld(sessionId: string, frameId: string): Promise<number> {
     const world = { frameId, worldName: OWN_WORLD }
     const { executionContextId } = await this.#view.send<{ executionContextId: number }>(

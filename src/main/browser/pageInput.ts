@@ -7,7 +7,7 @@ import { type CopiedContent, focusField, preparePaste, readPlace, readSelection,
 type MouseInput = ChannelRequest<'browser:mouse'>['input']
 type KeyInput = ChannelRequest<'browser:key'>['input']
 
-/** A page that is busy tells nothing of a place, and what the person does there waits no longer. */
+/** How long a step of the person waits for what the page tells of its place. A busy page tells nothing. */
 const BUSY_MS = 300
 
 /** In the bits of `modifiers`. */
@@ -17,9 +17,9 @@ const META = 4
 /** Hands a page what the person does in the window. */
 export class PageInput {
   readonly #controller: BrowserController
-  /** A press asks the page first. What follows must not overtake it. */
+  /** The last step. A press asks the page first, and what follows must not overtake it. */
   #last: Promise<unknown> = Promise.resolve()
-  /** Of the frame that gets the keys. Unknown once the person may have gone elsewhere. */
+  /** The DevTools session of the frame that gets the keys. Unknown once the person may have gone elsewhere. */
   #keySession: string | undefined
 
   constructor(controller: BrowserController) {
@@ -84,7 +84,7 @@ export class PageInput {
     return this.#inTurn(() => this.#controller.frames.evaluateFocused(readSelection))
   }
 
-  /** For the field that the last reaction has named. */
+  /** Fills the field that the last reaction has named. */
   async fillField(value: string | number): Promise<void> {
     await this.#controller.frames.evaluateField(setValue, value)
   }

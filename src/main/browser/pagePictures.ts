@@ -1,9 +1,9 @@
 import type { EmbeddedView } from '@loomdesk/desktop-shell'
 
-/** So many large pictures in a row are a film, or a photograph that moves. */
+/** How many large pictures in a row count as a film, or a photograph that moves. */
 const FILM_PICTURES = 4
 const LARGE_PNG_BYTES = 300_000
-/** Without a new picture for that long, the page is at rest. */
+/** After how long without a new picture a page is at rest. */
 const REST_MS = 250
 const RETRY_MS = 100
 /** While the window draws one picture, the next is on its way. */
@@ -21,11 +21,14 @@ export class PagePictures {
   #largeInRow = 0
   #lastAt = 0
   #resting: NodeJS.Timeout | undefined
-  /** So many pictures the window has not drawn yet. */
+  /** How many pictures the window has not drawn yet. */
   #ahead = 0
   /** The latest, where the window is behind. */
   #next: Buffer | undefined
-  /** Of the pictures since the last that was sent. While two are open, the browser leaves out all others. */
+  /**
+   * What the browser still has to hear of the pictures since the last that was sent. While two are open, it leaves out
+   * all others.
+   */
   #acknowledgements: number[] = []
 
   constructor(send: (picture: Uint8Array) => void) {

@@ -37,7 +37,7 @@ interface PageElement {
   control?: PageElement | null
   ownerDocument: { activeElement: PageElement | null }
   closest(selector: string): PageElement | null
-  /** A document has none. */
+  /** Absent for a document. */
   matches?(selector: string): boolean
   checkVisibility(): boolean
   click?(): void
@@ -68,7 +68,7 @@ interface PageBlob {
   arrayBuffer(): Promise<ArrayBuffer>
 }
 declare const navigator: {
-  /** Only where the page has come by a safe way. */
+  /** The clipboard. Absent unless the page has come by a safe way. */
   clipboard?: {
     addEventListener(name: string, listener: () => void): void
     read(): Promise<{ types: string[]; getType(type: string): Promise<PageBlob> }[]>

@@ -17,9 +17,9 @@ type RequestWatch = Parameters<EmbeddedViews['watchRequests']>[1]
 /** Keeps the passwords that were entered in a session's pages on the sites where that was. */
 export class PasswordWatch {
   readonly #start: (mayLeave: RequestWatch) => Promise<void>
-  /** By password. */
+  /** The sites of each password. */
   readonly #sites = new Map<string, Set<string>>()
-  /** Those that the person has entered as well. Where these go is up to them. */
+  /** The passwords that the person has entered as well. Where these go is up to them. */
   readonly #released = new Set<string>()
   #typedByPerson = ''
   readonly #listeners = new Set<(sent: SentPassword) => void>()
@@ -33,7 +33,10 @@ export class PasswordWatch {
     return this.#sites.size > 0
   }
 
-  /** Also for tabs where none was entered: another page of the site may show it, such as its settings. */
+  /**
+   * Strikes out the passwords, also for tabs where none was entered: another page of the site may show it, such as its
+   * settings.
+   */
   redact(text: string, names: readonly string[] = []): string {
     const passwords = [...this.#sites.keys()]
     // Pages write some of their texts in capitals, and cut what is too long for them.
@@ -41,7 +44,7 @@ export class PasswordWatch {
     return secrets.length === 0 ? text : maskSecrets(maskWholeSecrets(text, secrets, MARKER), passwords, MARKER)
   }
 
-  /** Has to be done before the page gets the password. */
+  /** Watches a password from now on. The page must not have it before. */
   async add(password: string, origin: string): Promise<void> {
     // The list of all domains takes long to load, and few sessions need it.
     const { getDomain } = await import('tldts')
@@ -53,19 +56,22 @@ export class PasswordWatch {
     await this.#watch()
   }
 
-  /** For a browser process that has begun since. */
+  /** Watches the requests of a browser process that has begun since. */
   async resume(): Promise<void> {
     if (this.isNeeded) await this.#watch()
   }
 
-  /** Some sites have their sign-in on another one, so that only the person can use it. */
+  /**
+   * Notes what the person types. Some sites have their sign-in on another one, where only the person may enter the
+   * password.
+   */
   followPerson(key: string, text = ''): void {
     const typed = key === 'Backspace' ? this.#typedByPerson.slice(0, -1) : this.#typedByPerson + text
     this.#typedByPerson = this.#sites.size === 0 ? '' : typed.slice(-MOST_TYPED)
     for (const password of this.#sites.keys()) if (typed.includes(password)) this.#released.add(password)
   }
 
-  /** For a message that has left already, or the address of a connection. */
+  /** Looks at a message that has left already, or at the address of a connection. */
   noteMessage(url: string, body = Buffer.alloc(0)): void {
     this.#follow({ url, headers: {}, body }, 'escaped')
   }

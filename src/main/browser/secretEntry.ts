@@ -26,7 +26,9 @@ export interface LoginResult {
 
 const CANCELLED: LoginResult = { status: 'needs-user-action', message: 'Cancelled. Nothing was sent.' }
 
-/** Many pages ask their server something before they take the password out of its field. */
+/**
+ * How long a page may take to use the password. Many ask their server something before they take it out of its field.
+ */
 const USE_MS = 5000
 const EMPTYING_MS = 1000
 

@@ -48,7 +48,7 @@ interface SessionBrowserNeeds {
 export class SessionBrowser {
   readonly #needs: SessionBrowserNeeds
   readonly #tabs = new Map<string, TabEntry>()
-  /** Until the person opens them again, or does not want them. */
+  /** The pages that have crashed, until the person opens them again or does not want them. */
   #crashed: CrashedPage[] = []
   #count = 0
   #visibleTabId: string | undefined
@@ -205,7 +205,7 @@ export class SessionBrowser {
   }
 }
 
-/** For a page that has no title. Files have no host. */
+/** Names a page that has no title by its host, or a file by its name. */
 function nameAddress(url: string): string | undefined {
   const { protocol, host, pathname = '' } = URL.parse(url) ?? {}
   return protocol === 'file:' ? pathname.split('/').findLast(Boolean) : host

@@ -28,13 +28,13 @@ export class TabProtection {
     return this.#secrets.size > 0
   }
 
-  /** Has to be done before the page gets the password. */
+  /** Protects the tab from now on. The page must not have the password before. */
   async add(password: string, origin: string, username = ''): Promise<void> {
     await this.watch.add(password, origin)
     this.#secrets.add(password).add(username)
   }
 
-  /** Nobody reads the page while a secret is on its way into it. */
+  /** Keeps everybody from reading the page while a secret is on its way into it. */
   async whileEntering<Result>(work: () => Promise<Result>): Promise<Result> {
     this.#entries++
     try {
@@ -55,7 +55,7 @@ export class TabProtection {
     if (this.isProtected) throw localizedError(message, 'browserFailure.protected')
   }
 
-  /** For a picture of a page with this text. */
+  /** Fails where a picture of a page with this text would show a secret. */
   requireHidden(text: string): void {
     if (this.redact(text) !== text)
       throw new Error('The page shows a password of the vault, so there is no picture of it.')

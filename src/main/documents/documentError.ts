@@ -17,7 +17,7 @@ export type DocumentErrorCode =
   | 'docs_not_directory'
 
 interface Shown {
-  /** Of the text in the person's language, with its parameters. What only agents can ask for has none. */
+  /** The key of the text in the person's language, with its parameters. What only agents can ask for has none. */
   key?: string | undefined
   params?: Record<string, unknown>
   cause?: unknown

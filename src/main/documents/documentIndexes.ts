@@ -29,14 +29,14 @@ type DescribedSession = Pick<SessionRecord, 'environmentId' | 'modelId' | 'proje
 export class DocumentIndexes {
   readonly #needs: DocumentIndexNeeds
   readonly #stopping = new AbortController()
-  /** By the library's folder. */
+  /** The runs that are under way, by the library's folder. */
   readonly #running = new Map<string, ReturnType<typeof indexLibrary>>()
 
   constructor(needs: DocumentIndexNeeds) {
     this.#needs = needs
   }
 
-  /** Whoever asks for a library that is being described waits for the same run. */
+  /** Describes the documents of a library. A second request meanwhile waits for the same run. */
   async build(named: DocumentLibrary): ReturnType<typeof indexLibrary> {
     const { service, digests } = this.#needs
     const library = await service.open(named)
@@ -53,7 +53,7 @@ export class DocumentIndexes {
     return run
   }
 
-  /** For a person who is about to have it asked. */
+  /** Names the model for a person who is about to have it asked. */
   nameModel(named: DocumentLibrary): string | null {
     const model = this.#findModel(named)
     const options = this.#needs.providers.listModelOptions({ includeHidden: true })
@@ -88,7 +88,7 @@ export class DocumentIndexes {
     this.#stopping.abort()
   }
 
-  /** Agents read the index with every request, so it holds nothing that they may not read. */
+  /** Finds what agents may read. They get the index with every request, so it holds nothing else. */
   async #findScope({ projectFilesId, sessionId, folderPath, projectId }: DocumentLibrary): Promise<PathScope> {
     const { approvals, service } = this.#needs
     if (projectFilesId === undefined && sessionId !== undefined) return approvals.buildSessionScope(sessionId)

@@ -14,7 +14,7 @@ export interface DocumentRoot {
   owner?: string
   /** The folder of the artifacts lies in it, which nobody touches as documents. */
   holdsArtifacts: boolean
-  /** For a folder elsewhere that is linked to a project. No links are followed in there. */
+  /** Present for a folder elsewhere that is linked to a project. No links are followed in there. */
   link?: {
     readOnly: boolean
     /** Fails when another folder has taken its place. */
@@ -42,7 +42,7 @@ export function locateDocuments(
   return { path: docsDirectory, holdsArtifacts: true }
 }
 
-/** Two ids never share a folder, also where letter case makes no difference. */
+/** Names the folder of an id. Two ids never share one, also where letter case makes no difference. */
 function safeDirectoryId(id: string): string {
   if (/^[\da-z][\da-z_-]{0,99}$/.test(id)) return id
   return `${id.slice(0, 40).replaceAll(/[^\w-]/g, '_')}-${hash('sha256', id).slice(0, 12)}`
@@ -133,7 +133,7 @@ function refuseLinks(root: string, path: string): void {
   }
 }
 
-/** Nothing for what is not there. */
+/** Looks at a path itself, and not at where it leads. Nothing for what is not there. */
 function lookAt(path: string): Stats | undefined {
   try {
     return lstatSync(path, { throwIfNoEntry: false })

@@ -92,7 +92,7 @@ export class DocumentService {
     }
   }
 
-  /** Where the artifacts of a folder lie. */
+  /** Finds where the artifacts of a folder lie. */
   locateArtifacts(projectPath: string): string {
     const docsDirectory = this.#needs.folders.docsDirectory(projectPath)
     return this.openRoot({ path: docsDirectory, holdsArtifacts: false }).locate(ARTIFACTS_DIRECTORY)

@@ -24,7 +24,7 @@ import { writeSpreadsheet } from './writeSpreadsheet.ts'
 export interface DocumentToolNeeds extends Pick<ServiceBase, 'config'>, Pick<DocumentServiceNeeds, 'getSession'> {
   service: DocumentService
   digests: FileDigests
-  /** Where the project lies on this computer, as far as that is known without asking anybody. */
+  /** Finds where the project lies on this computer, if that is known without asking anybody. */
   findProjectPath(projectId: string): string | undefined
   /** What the session's agent, or one that works for it, may touch. */
   buildSessionScope(sessionId: string): PathScope
@@ -32,7 +32,7 @@ export interface DocumentToolNeeds extends Pick<ServiceBase, 'config'>, Pick<Doc
 
 const MAX_BINARY_BYTES = 60_000
 
-/** Some models write "" for whatever they leave out. */
+/** A text that may be missing. Some models write "" for whatever they leave out. */
 const optionalText = z
   .string()
   .trim()

@@ -23,7 +23,7 @@ let docs: string
 let trashed: string[]
 /** What goes with a deleted session. */
 let removal: NonNullable<SessionModule['removal']>
-/** Of an agent in the project. */
+/** The tools of an agent in the project. */
 let tools: AgentTool[]
 const sessions: Needs['sessions'] = {
   resolveFolder: () => folder,

@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs'
 import { type FileHandle, lstat, readFile } from 'node:fs/promises'
 
 const FILES_AT_ONCE = 64
-/** Smaller files are quicker read in one go. */
+/** From which size on a file is read in pieces. Smaller ones are quicker read in one go. */
 const STREAMED_BYTES = 1024 * 1024
 const MAX_KEPT = 100_000
 
@@ -20,7 +20,7 @@ export async function hashFile(file: string | FileHandle): Promise<string> {
 export class FileDigests {
   readonly #known = new Map<string, { state: string; digest: string }>()
 
-  /** In the order of the paths. Nothing for a file that has gone meanwhile. */
+  /** Answers the digests in the order of the paths. Nothing for a file that has gone meanwhile. */
   async list(realPaths: readonly string[]): Promise<(string | undefined)[]> {
     const digests: (string | undefined)[] = []
     for (let at = 0; at < realPaths.length; at += FILES_AT_ONCE) {

@@ -11,7 +11,7 @@ import type { ServiceBase } from '../service/index.ts'
 
 const StoredFolder = z.looseObject({
   id: z.string(),
-  /** Without links. */
+  /** The path, in which no links are left. */
   path: z.string(),
   readOnly: z.boolean(),
   /** Tells the folder from another one that has taken its place. */
@@ -104,7 +104,7 @@ function toLinkedFolder({ id, path, readOnly }: StoredFolder): LinkedFolder {
   return { id, path, readOnly }
 }
 
-/** Nothing for what is no folder. */
+/** Tells a folder from all others. Nothing for what is no folder. */
 function identify(path: string): string | undefined {
   const stats = statSync(path, { throwIfNoEntry: false, bigint: true })
   return stats?.isDirectory() ? `${stats.dev}:${stats.ino}` : undefined

@@ -9,17 +9,17 @@ import { DocumentServiceError, errorFrom } from './documentError.ts'
 import { documentMimeFor } from '../../shared/documents/documentMime.ts'
 import { type DocumentRoot, isArtifactsName, locateDocument } from './documentRoot.ts'
 
-/** A library can be a whole disk. */
+/** How many entries are listed, as a library can be a whole disk. */
 const MAX_ENTRIES = 50_000
 const FOLDERS_AT_ONCE = 32
 
 export interface ListedDocument extends DocumentEntry {
-  /** Without links. */
+  /** The path, in which no links are left. */
   realPath: string
   children?: ListedDocument[]
 }
 
-/** For an agent: whether it may read what really lies there. */
+/** Tells whether an agent may read what really lies there. */
 export type MayRead = (realPath: string) => boolean
 
 interface Folder {
@@ -66,13 +66,13 @@ async function readFolder({ realPath, path }: Folder, onFailure?: (error: unknow
   }
 }
 
-/** A folder that has vanished, or that nobody may enter, does not hide the others. */
+/** Lists nothing for a folder that has vanished, or that nobody may enter, so that it does not hide the others. */
 function ignoreClosed(error: unknown): Dirent[] {
   if (hasErrorCode(error, 'ENOENT', 'ENOTDIR', 'EACCES', 'EPERM')) return []
   throw error
 }
 
-/** Nothing for what is neither a file nor a folder, or no document. */
+/** Describes an entry. Nothing for what is neither a file nor a folder, or no document. */
 async function describe(root: DocumentRoot, folder: Folder, entry: Dirent): Promise<ListedDocument | undefined> {
   const { name } = entry
   if (IGNORED_NAMES.has(name) || (root.holdsArtifacts && folder.path === '' && isArtifactsName(name))) return undefined

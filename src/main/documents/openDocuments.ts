@@ -60,7 +60,7 @@ export function openDocuments({ projects, ...base }: Needs) {
   })
   const indexes = new DocumentIndexes({ ...base, service, digests })
 
-  /** For people, who are then told of changes. */
+  /** Opens a library for people, who are then told of changes. */
   async function show(request: DocumentLibrary): Promise<OpenLibrary> {
     const library = await service.open(request)
     shown.watch(nameLibrary(request), library.root.path)
@@ -200,7 +200,7 @@ export function openDocuments({ projects, ...base }: Needs) {
   }
 }
 
-/** Nobody outside needs to know where links lead. */
+/** Removes where links lead, which nobody outside needs to know. */
 function toEntry(listed: ListedDocument): DocumentEntry {
   const { realPath: _, children, ...entry } = listed
   return { ...entry, ...(children && { children: children.map(toEntry) }) }

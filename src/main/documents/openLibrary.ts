@@ -45,7 +45,7 @@ export interface DocumentPatch {
 }
 
 interface Expected {
-  /** Of the file that is replaced. Without it, only a new file is written. */
+  /** The digest of the file that is replaced. Without it, only a new file is written. */
   expectedDigest?: string | undefined
 }
 
@@ -69,7 +69,7 @@ export class OpenLibrary {
     return this.root.link?.readOnly ?? false
   }
 
-  /** Where a document really lies, also one that is not there yet. */
+  /** Finds where a document really lies, also one that is not there yet. */
   locate(path: string): string {
     return locateDocument(this.root, normalizeDocumentPath(this.root, path))
   }
@@ -91,7 +91,7 @@ export class OpenLibrary {
     return searchDocuments(this, query, options)
   }
 
-  /** A text has its own encoding, and one that is too large comes without its end. */
+  /** Reads a document. A text has its own encoding, and one that is too large comes without its end. */
   async read(path: string, options: ReadOptions = {}): Promise<DocumentReading> {
     const { handle, size, name } = await this.#open(path)
     await using _ = handle
@@ -267,7 +267,7 @@ export class OpenLibrary {
     return { name, realPath: locateDocument(this.root, name) }
   }
 
-  /** A link is moved and deleted itself, and not what it leads to. */
+  /** Finds an entry that is to be moved or deleted. With a link, that is the link itself, and not what it leads to. */
   #locateEntry(path: string) {
     const { name } = this.#locateForWriting(path)
     refuseRoot(name)

@@ -53,7 +53,7 @@ export function flattenDocuments(entries: readonly ListedDocument[]): ListedDocu
   return entries.flatMap((entry) => (entry.kind === 'file' ? [entry] : flattenDocuments(entry.children ?? [])))
 }
 
-/** One that has gone meanwhile, or is too large, has no hits. */
+/** Reads a document. Empty for one that has gone meanwhile, or is too large, so that it has no hits. */
 async function readUnlessClosed(library: Library, path: string): Promise<string> {
   try {
     const { content } = await library.read(path)

@@ -11,7 +11,7 @@ const PASS_MS = 30_000
 
 const isPlainName = (name: string) => name !== '' && name !== '.' && name !== '..' && basename(name) === name
 
-/** Where a batch was made, for its removal. It is kept outside of the person's folders. */
+/** Says where a batch was made, for its removal. It is kept outside of the person's folders. */
 const Marker = z.object({ root: z.string(), nombre: z.string().refine(isPlainName) })
 
 const markerFolder = (dataDir: string) => join(dataDir, 'temporary-documents')

@@ -3,7 +3,7 @@ import { isBinaryMime } from '../../shared/documents/documentMime.ts'
 import type { FileDigests } from './hashFile.ts'
 import type { ListedDocument } from './listDocuments.ts'
 
-/** Models get no longer results, and a text that is cut without a word is soon written back without its end. */
+/** The longest result that models get. A text that is cut without a word is soon written back without its end. */
 export const MAX_RESULT_CHARS = 80_000
 const MAX_LISTED = 400
 
@@ -50,7 +50,7 @@ function isReadWhole({ bytes, mime }: ListedDocument): boolean {
   return bytes < MAX_RESULT_CHARS || isBinaryMime(mime)
 }
 
-/** As many rows as a result can hold, with the formulas in them. */
+/** Keeps as many rows as a result can hold, with the formulas in them. */
 export function cutSheet({ rows, formulas, ...sheet }: Sheet, maxRows: number, maxChars: number): Sheet {
   let chars = 0
   const fits = (row: readonly CellValue[]) => (chars += JSON.stringify(row).length) < maxChars

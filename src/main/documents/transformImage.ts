@@ -6,7 +6,7 @@ import type { OpenLibrary } from './openLibrary.ts'
 
 const formats = { '.png': 'png', '.jpg': 'jpeg', '.jpeg': 'jpeg', '.webp': 'webp' } as const
 
-/** So many are read at the most, too. */
+/** The largest picture that is written. Larger ones could not be read again. */
 const MAX_PIXELS = 0x3fff ** 2
 
 const transparent = { r: 0, g: 0, b: 0, alpha: 0 }
@@ -25,7 +25,7 @@ export async function transformImage(
   const format = findFormat(outputPath)
   const { content } = await library.readBinary(inputPath)
   const { default: sharp } = await import('sharp')
-  /** Each change by itself: together, they would be made in an order of their own. */
+  /** Makes each change by itself: together, they would be made in an order of their own. */
   const finish = async (image: Sharp) => {
     const { data, info } = await image.raw().toBuffer({ resolveWithObject: true })
     const { width, height, channels } = info

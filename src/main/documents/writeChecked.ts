@@ -10,13 +10,13 @@ import {
 import { DocumentServiceError, errorFrom } from './documentError.ts'
 
 interface CheckedWrite {
-  /** In which the file is locked: a lock beside it would lie in the person's repository. */
+  /** The folder in which the file is locked: a lock beside it would lie in the person's repository. */
   dataDir: string
   /** Judges the path and answers it without links. It is asked again right before the file is replaced. */
   locate(): string
   /** What messages call the file. */
   label: string
-  /** Of the file that is replaced. Missing for a new one. */
+  /** The digest of the file that is replaced. Missing for a new one. */
   expectedDigest: string | undefined
   /** What to write in place of the present bytes. */
   encode(current: Buffer | undefined): Uint8Array

@@ -22,7 +22,7 @@ const SessionRecord = z.object({
   version: z.string(),
   kind: z.enum(['interactive', 'background']),
   status: z.string(),
-  /** In the form of the platform. Without it, another process may have taken over the id. */
+  /** The start time in the form of the platform. Without it, another process may have taken over the id. */
   procStart: z.string(),
   updatedAt: z.number().optional().catch(undefined),
 })
@@ -36,7 +36,7 @@ export async function listClaudeLiveSessions(limit = 50): Promise<ClaudeLiveSess
   return live.toSorted((a, b) => (b.updatedAt ?? 0) - (a.updatedAt ?? 0)).slice(0, limit)
 }
 
-/** Nothing when no process works with the session. */
+/** Finds the process that works with a session. Nothing when there is none. */
 export async function discoverClaudeLiveSession(sessionId: string): Promise<ClaudeLiveSession | undefined> {
   if (!isClaudeSessionId(sessionId)) throw new Error('the session ID is invalid.')
   const [live, another] = (await readLiveRecords()).filter((record) => record.sessionId === sessionId)
@@ -76,7 +76,7 @@ async function readRecord(path: string, pid: number): Promise<ClaudeLiveSession[
   return getProcessStartIdentity(pid) === `${process.platform}:${procStart}` ? [session] : []
 }
 
-/** Nothing for a file that has just gone. */
+/** Reads a file that only the person can have written. Nothing for one that has just gone. */
 async function readOwnFile(path: string): Promise<string | undefined> {
   const file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW).catch((error: unknown) => {
     if (hasErrorCode(error, 'ENOENT')) return undefined

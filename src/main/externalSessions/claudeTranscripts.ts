@@ -69,7 +69,7 @@ export async function readClaudeTranscript(sessionId: string): Promise<ExternalC
   return { title: title ?? (firstWords && titleFrom(firstWords)), folder, messages }
 }
 
-/** Each entry names the one that it follows. What was taken back is followed by nothing that still counts. */
+/** Follows the entries back from the last one, as each names the one before it. So what was taken back is left out. */
 function followBack(entries: Map<unknown, Entry>, lastId: unknown): ExternalMessage[] {
   const messages: ExternalMessage[] = []
   for (let id = lastId, entry = entries.get(id); entry; entry = entries.get(id)) {

@@ -68,7 +68,7 @@ const askAboutEachCall: HookCallback = async () => ({
   hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask' },
 })
 
-/** A key in the environment would be charged in place of the person's subscription. */
+/** Finds the environment for a turn. A key in it would be charged in place of the person's subscription. */
 async function findLogin(program: string, signal: AbortSignal | undefined): Promise<NodeJS.ProcessEnv> {
   const env = getCliEnvironment()
   if (!env.ANTHROPIC_API_KEY) return env

@@ -79,7 +79,7 @@ function omitShell(command: string): string {
   return /^\/(?:usr\/)?bin\/bash -lc '([^']+)'$/.exec(command)?.[1] ?? command
 }
 
-/** A moved file is written in one place, and gone from the other. */
+/** Describes an edit as calls. A moved file is written in one place, and gone from the other. */
 function describeEdit({ path, diff, kind }: Fields, folder: string) {
   const paths = [path, isRecord(kind) ? kind.move_path : undefined]
   return paths

@@ -1,7 +1,7 @@
 /** What was said to another program's agent, and what it has answered. */
 export interface ExternalConversation {
   title?: string | undefined
-  /** Where it took place, as far as that is known. */
+  /** The folder in which it took place, if that is known. */
   folder?: string | undefined
   messages: ExternalMessage[]
 }
@@ -14,7 +14,7 @@ export interface ExternalMessage {
   at?: number | undefined
 }
 
-/** One that can be imported. */
+/** A conversation that can be imported. */
 export interface ImportSource {
   source: 'claude' | 'codex'
   id: string
@@ -23,12 +23,12 @@ export interface ImportSource {
   updatedAt: string
 }
 
-/** As people know them. */
+/** The programs' names as people know them. */
 export const PROGRAM_NAMES = { claude: 'Claude Code', codex: 'Codex' } as const
 
 const TITLE_LENGTH = 60
 
-/** For conversations that nobody has given a name. */
+/** Makes a title for a conversation that nobody has given a name. */
 export function titleFrom(firstWords: string): string {
   return firstWords.slice(0, TITLE_LENGTH).replaceAll(/\r?\n/g, ' ')
 }

@@ -41,7 +41,7 @@ const READ_INPUT = z.object({
 
 const SEND_INPUT = z.object({ provider: Provider, sessionId, text: z.string().trim().min(1) })
 
-/** They ask once they know which session they are about. */
+/** Declares a tool that reads sessions. It asks once it knows which session it is about. */
 const looking: ToolDeclaration = {
   owner: 'application',
   effects: ['read'],
@@ -182,7 +182,7 @@ async function findClaudeSession(id: string) {
   return { live, folder, title: conversation?.title ?? basename(folder), messages: conversation?.messages ?? [] }
 }
 
-/** Those that run come first. Nothing was said yet in some of them. */
+/** Lists the sessions, with those that run first. Nothing was said yet in some of these. */
 async function listClaudeSessions(query: string | undefined, limit: number) {
   const { listClaudeLiveSessions, searchClaudeSessions } = await loadPrograms()
   const [live, stored] = await Promise.all([listClaudeLiveSessions(limit), searchClaudeSessions(query, limit)])

@@ -40,7 +40,7 @@ const SessionImportInputSchema = z.object({
   path: z.string().min(1).optional().describe('Of a JSON file with a list of messages.'),
 })
 
-/** It concerns all of the person's projects, so that they are asked once. */
+/** Declares the listing. It concerns all of the person's projects, so that they are asked once. */
 const listing: ToolDeclaration = {
   owner: 'application',
   effects: ['read'],
@@ -162,7 +162,7 @@ async function readConversation(
 
 type Place = Pick<SessionRecord, 'environmentId' | 'projectId' | 'projectPath'>
 
-/** Where the conversation took place, if that folder is still there; else where it is wanted. */
+/** Chooses where the conversation took place, if that folder is still there; else where it is wanted. */
 function choosePlace({ projectPath, projectId, environmentId }: SessionRecord, folder: string | undefined): Place {
   const isElsewhere =
     folder !== undefined &&
@@ -173,7 +173,7 @@ function choosePlace({ projectPath, projectId, environmentId }: SessionRecord, f
     : { projectPath, projectId, environmentId }
 }
 
-/** It may do and spend no more than the session whose agent has asked for it. */
+/** Adds the session, which may do and spend no more than the one whose agent has asked for it. */
 async function addSession(
   { sessions, openNewSession }: SessionImportNeeds,
   { id: callerId, spendLimitUsd, spentUsd, providerId, modelId }: SessionRecord,

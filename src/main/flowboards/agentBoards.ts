@@ -14,7 +14,7 @@ interface Needs {
   requireAccess(projectId: string): Promise<void>
   /** Shows the folder where the agents of the project's boards work, and answers its path. */
   openFolder(projectId: string): Promise<string>
-  /** As far as it is known on this computer. */
+  /** Finds the title of a project, if it is known on this computer. */
   findProjectTitle(projectId: string): string | undefined
 }
 
@@ -37,11 +37,11 @@ interface AgentChange<Result = unknown> {
 /** What the session's agents have done to one board, and what one of them knows of it. */
 interface BoardMemory {
   history: DiagramHistory
-  /** That of their last change. */
+  /** The revision of their last change. */
   revision?: number
   /** Who has last begun to read the board. */
   reader?: string
-  /** As the reader has read the board whole, with its own changes since. */
+  /** The board as the reader has read it whole, with its own changes since. */
   known?: FlowboardDiagram
   /** What the reader reads in parts. */
   parts: readonly FlowboardDiagram[]
@@ -49,7 +49,7 @@ interface BoardMemory {
 
 export const NO_CHANGE_YET = 'Nothing to undo: no change was made to this flowboard in this session yet.'
 
-/** Longer answers are cut in the middle on their way to the agent. */
+/** The longest part. Longer answers are cut in the middle on their way to the agent. */
 const MAX_PART_LENGTH = 80_000
 
 /** The boards on which the agent of one session may draw: those of its project, or only its own where it has one. */
@@ -111,7 +111,7 @@ export class AgentBoards {
     })
   }
 
-  /** What others have drawn since the agent has read the board was not its to delete. */
+  /** Puts another diagram in the place of the one that the agent has read. What others have drawn since then stays. */
   async replace(board: BoardReference, caller: Caller, proposal: FlowboardDiagram): Promise<AgentChange> {
     const target = await this.#resolveBoard(board)
     const memory = this.#remember(target)
@@ -222,7 +222,7 @@ export class AgentBoards {
     throw new Error(`${refusal}\n${describeProjects(projects)}`)
   }
 
-  /** Those in which people have conversations here, with their titles. */
+  /** Lists the projects in which people have conversations here, with their titles. */
   #listProjects(): Map<string, string> {
     const { sessions, findProjectTitle } = this.#needs
     const ids = sessions.store
@@ -239,7 +239,7 @@ export class AgentBoards {
   }
 }
 
-/** What others have drawn meanwhile, the reader does not know from its own change. */
+/** Adds the reader's own change to what it knows of the board, but nothing that others have drawn meanwhile. */
 function followOwnChange(
   memory: BoardMemory,
   { sessionId }: Caller,

@@ -18,7 +18,7 @@ const PinnedFieldsSchema = z.record(z.string(), z.array(z.string())).optional()
 
 /** What the file says beside the revisions. What a later version has added stays. */
 const BoardHeadSchema = z.looseObject({
-  /** A later one says that the rest has another meaning. */
+  /** The version of the format. A later one gives the rest another meaning. */
   version: z.literal(1).optional(),
   title: z.string(),
   /** What the board was created for, until its conversation begins with that. */
@@ -33,7 +33,10 @@ export type BoardHead = z.infer<typeof BoardHeadSchema>
 
 export interface Board {
   head: BoardHead
-  /** Oldest first. They never change, and each write repeats nearly all: so they stay as they are written. */
+  /**
+   * All revisions, the oldest first. They never change, and each write repeats nearly all: so they stay as they are
+   * written.
+   */
   revisions: readonly StoredRevision[]
   latest: FlowboardRevision
   /** The latest diagram as it is written, with what only a later version knows. Absent until it is needed. */

@@ -74,7 +74,7 @@ export class FlowboardSessions {
     }
   }
 
-  /** Without the boards that are being deleted. */
+  /** Lists the boards of a project without those that are being deleted. */
   async list(projectId: string): Promise<FlowboardList> {
     const { flowboards, damaged } = await this.#needs.store.list(projectId)
     return {
@@ -175,7 +175,7 @@ export class FlowboardSessions {
     else await endings.deleteSession(flowboardId)
   }
 
-  /** What a person calls the conversation, the board is called, too. */
+  /** Gives the board the title that a person has given to its conversation. */
   async followTitle(flowboardId: string): Promise<void> {
     const { sessions, store } = this.#needs
     const { role, projectId, title } = sessions.store.rawRecord(flowboardId) ?? {}
@@ -186,13 +186,13 @@ export class FlowboardSessions {
     this.#announce(flowboard, 'metadata')
   }
 
-  /** What other versions have begun to delete. */
+  /** Finishes what other versions have begun to delete. */
   finishEarlierDeletions(): Promise<void> {
     const deleteBoard = (projectId: string, flowboardId: string) => this.#deleteBoard(projectId, flowboardId)
     return finishEarlierDeletions({ ...this.#needs, deleteBoard })
   }
 
-  /** A crash may have come between the new title of a board and that of its conversation. */
+  /** Gives the conversations the titles of their boards, as a crash may have come between the two. */
   async adoptTitles(): Promise<void> {
     const { sessions, store, log } = this.#needs
     for (const { id, role, projectId } of sessions.store.records()) {
@@ -227,7 +227,10 @@ export class FlowboardSessions {
     creation.add({ ...draft, role: 'flowboard', metadata })
   }
 
-  /** Other versions write the first message after the conversation, and may have been interrupted before that. */
+  /**
+   * Writes the first messages that are missing. Other versions write them after the conversation, and may have been
+   * interrupted before that.
+   */
   async #writeFirstMessages(): Promise<void> {
     const { log, sessions, store } = this.#needs
     for (const { id, role, projectId, metadata } of sessions.store.records()) {
@@ -293,7 +296,7 @@ export class FlowboardSessions {
   }
 }
 
-/** For the agent of a board's conversation. */
+/** Tells the agent of a board's conversation about its board. */
 function describeOwnBoard(flowboardId: string): string {
   return `# Flowboard
 This conversation belongs to flowboard ${flowboardId}, on which the user and you draw together. Do the work on the board itself, with the flowboard tools: read it first, since the user may have changed it. Before using one of them, call \`tool_search\` with its exact name, such as \`flowboard_create_node\`, so that it is loaded.`

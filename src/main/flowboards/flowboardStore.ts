@@ -57,7 +57,7 @@ type CreateConversation = (board: { title: string; pendingSummary?: string }) =>
 
 interface NewBoard {
   flowboardId?: string
-  /** What it is created for. */
+  /** What the board is created for. */
   pendingSummary?: string
   createConversation?: CreateConversation
 }
@@ -111,7 +111,7 @@ export class FlowboardStore {
     return { flowboards: flowboards.toSorted((a, b) => compare(b.updatedAt, a.updatedAt)), damaged }
   }
 
-  /** Without its diagram. The file is only read again when it has changed. */
+  /** Answers a board without its diagram. The file is only read again when it has changed. */
   async getSummary(projectId: string, flowboardId: string): Promise<FlowboardSummary | undefined> {
     const path = this.#pathOf(projectId, flowboardId)
     const stamp = readStamp(path)
@@ -129,13 +129,16 @@ export class FlowboardStore {
     return board && toFlowboard(projectId, flowboardId, board)
   }
 
-  /** Oldest first: the one with which the board was created, and the latest. None without a board. */
+  /**
+   * Answers the revisions, the oldest first: the one with which the board was created, and the latest. None without a
+   * board.
+   */
   async getRevisions(projectId: string, flowboardId: string): Promise<FlowboardRevision[]> {
     const board = await this.#read(projectId, flowboardId)
     return board ? readRevisions(board) : []
   }
 
-  /** Nobody else can give the new board a conversation before this has done so. */
+  /** Creates a board with its conversation, which nobody else can give to it before. */
   async create(
     projectId: string,
     title: string,
@@ -166,7 +169,7 @@ export class FlowboardStore {
     if (!board) throw new Error(`Cannot complete Flowboard ${flowboardId}: canonical file is missing.`)
   }
 
-  /** A title belongs to no revision. */
+  /** Changes the title, which belongs to no revision. */
   async rename(projectId: string, flowboardId: string, title: string): Promise<ProjectFlowboard | undefined> {
     return this.#withBoard(projectId, flowboardId, async (board, path) => {
       const renamed = { ...board, head: { ...board.head, title } }
@@ -176,8 +179,8 @@ export class FlowboardStore {
   }
 
   /**
-   * Changes the diagram as it is by then, with an edit that answers a new one. What a person changes is theirs: agents leave it as it is, and what they wanted of it
-   * is in the answer. Undefined: there is no such board.
+   * Changes the diagram as it is by then, with an edit that answers a new one. What a person changes is theirs: agents leave it
+   * as it is, and what they wanted of it is in the answer. Undefined: there is no such board.
    */
   async change<Result>(
     projectId: string,
@@ -306,7 +309,7 @@ export class FlowboardStore {
     })
   }
 
-  /** Without the project's folder there is nothing to keep others from. */
+  /** Keeps others from a board meanwhile. Without the project's folder there is none to keep them from. */
   async #lock<T>(path: string, section: () => T | Promise<T>): Promise<T> {
     return existsSync(join(path, '..')) ? withFileLock(path, section) : section()
   }
@@ -399,7 +402,9 @@ export class FlowboardRevisionConflictError extends Error {
   }
 }
 
-/** It lasts until somebody puts a sound file in the place of the damaged one, or deletes the board. */
+/**
+ * The file of a board cannot be read. That lasts until somebody puts a sound one in its place, or deletes the board.
+ */
 export class DamagedFlowboardError extends Error {
   override readonly name = 'DamagedFlowboardError'
   readonly copy: string

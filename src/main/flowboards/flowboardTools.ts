@@ -28,7 +28,7 @@ const id = z.string().trim().min(1)
 const ids = z.array(id).min(1)
 
 const ProjectInput = z.object({
-  /** Some models write "" for whatever they leave out. */
+  /** The project. Some models write "" for whatever they leave out. */
   projectId: z
     .string()
     .trim()
@@ -38,7 +38,7 @@ const ProjectInput = z.object({
 })
 const BoardInput = ProjectInput.extend({ flowboardId: id })
 
-/** Models send null for whatever they leave out, so it cannot stand for "none". */
+/** A text that "" removes. Models send null for whatever they leave out, so it cannot stand for "none". */
 const removable = z
   .string()
   .optional()
@@ -79,7 +79,7 @@ const SIZES = FLOWBOARD_SHAPE_ORDER.map((shape) => {
   return `${shape} ${defaultWidth}×${defaultHeight}`
 }).join(', ')
 
-/** Agents do not see the board. */
+/** What agents need to know to place boxes, as they do not see the board. */
 const LAYOUT = `Without a size, a box has that of its shape: ${SIZES}. A line of text takes 20 units in height and 8 for each character in width, and 16 on each side stay free: give longer labels a larger box. Leave 40 units or more between boxes.`
 
 const PERSON = 'What the user has changed by hand stays as it is, and the answer names it.'
@@ -260,7 +260,7 @@ export function createFlowboardTools(boards: AgentBoards): SessionToolFamily {
   }
 }
 
-/** So that the agent does not try again. */
+/** Tells the agent which of its changes the person's own have kept out, so that it does not try again. */
 function withRefusals(text: string, refused: readonly RefusedFlowboardChange[]): string {
   const fields = refused.flatMap((change) => (change.field === undefined ? [] : `${change.id}.${change.field}`))
   const kept = refused.flatMap((change) => (change.field === undefined ? change.id : []))

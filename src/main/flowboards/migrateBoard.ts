@@ -36,7 +36,7 @@ function isOfOldEditor(diagram: unknown): boolean {
 const text = z.string().min(1).optional().catch(undefined)
 const number = z.number().optional().catch(undefined)
 
-/** Only what a box or a line cannot be without has to be sound. */
+/** A diagram of the old editor. Only what a box or a line cannot be without has to be sound. */
 const OldDiagramSchema = z.object({
   nodes: z.array(
     z.object({

@@ -10,7 +10,7 @@ const drawn = createNode(createEmptyDiagram(), { id: 'a', position: { x: 0, y: 0
 
 const projectId = 'shop'
 
-/** With a project, and a board in it. */
+/** Opens the boards with a project, and a board in it. */
 async function openBoard() {
   const project = {
     id: projectId,

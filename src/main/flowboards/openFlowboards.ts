@@ -23,7 +23,7 @@ export function openFlowboards(needs: Needs) {
   const access = new FlowboardAccess(needs)
   const answerList = async (projectId: string) => ({ ok: true as const, ...(await boards.list(projectId)) })
 
-  /** Where the agents of a project's boards work. */
+  /** Finds the folder where the agents of a project's boards work. */
   const findFolder = async (projectId: string) => {
     const answer = await projects.service.get(projectId)
     if (answer.ok && !answer.project.repoPath) {

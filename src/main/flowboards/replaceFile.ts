@@ -38,7 +38,7 @@ export async function replaceFile(path: string, pieces: readonly Uint8Array[]): 
   await flushNames(folder)
 }
 
-/** In one step, and without a copy of them all, which takes longer than to write them. */
+/** Writes the pieces in one step, and without a copy of them all, which takes longer than to write them. */
 async function writePieces(file: number, pieces: readonly Uint8Array[]): Promise<void> {
   let left = pieces
   while (left.length > 0) {
@@ -63,7 +63,9 @@ export async function removeDurably(path: string): Promise<void> {
   await flushNames(dirname(path))
 }
 
-/** By now the change is made. Who heard of a failure would make it a second time. */
+/**
+ * Makes the new names last. It never fails, as the change is made by now, and its caller would make it a second time.
+ */
 async function flushNames(folder: string): Promise<void> {
   // Windows cannot open a directory as a file.
   if (process.platform === 'win32') return

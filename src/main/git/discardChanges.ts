@@ -21,7 +21,7 @@ export async function discardChanges(folder: string, moveToTrash: (paths: string
   await git(folder, (await findHead(folder)) ? restore : forget, { asPerson: true })
 }
 
-/** Without its changes, the next commit would say that they were merged. */
+/** Fails in the middle of a merge. Without its changes, the next commit would say that they were merged. */
 async function refuseWhileMerging(folder: string): Promise<void> {
   if (!(await isMerging(folder))) return
   const message = 'A merge or rebase is under way in this repository. Finish or abort it first.'

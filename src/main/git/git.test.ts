@@ -244,3 +244,17 @@ test('Each session of a list is marked, with its answer or soon afterwards', asy
     ])
   await expect.poll(marks).toEqual({ clean: 'clean', dirty: 'dirty', dirtyToo: 'dirty', unavailable: 'unavailable' })
 })
+
+test('a folder that changes while it is read is read once more', async () => {
+  commitAll({ a: 'a' })
+  write({ a: 'x' })
+  // Somebody discards the change as soon as git has found it.
+  const program = `#!/bin/sh\nPATH='${process.env.PATH}'\ngit "$@"\ngit -C '${folder}' checkout --quiet -- a\n`
+  writeFileSync(join(folder, '.git/git'), program, { mode: 0o755 })
+  vi.stubEnv('PATH', `${join(folder, '.git')}:${process.env.PATH}`)
+  const { broadcast, events } = openTestBase()
+  const session = { id: 'chat', environmentId: 'local', workspaceRoot: folder }
+  const states = new WorkspaceStates({ broadcast, listSessions: () => [session] })
+  await Promise.all([states.refresh(folder), states.refresh(folder)])
+  expect(events.map(({ payload }) => payload)).toEqual([{ workspaceState: 'clean' }])
+})

@@ -45,7 +45,7 @@ export function isWithoutRepository(error: unknown): boolean {
   return error instanceof Error && parseLocalizedError(error.message)?.key === 'git.noRepository'
 }
 
-/** Nothing where the repository has no commit yet. */
+/** Answers the last commit. Nothing where the repository has none yet. */
 export async function findHead(folder: string): Promise<string | undefined> {
   try {
     return (await git(folder, ['rev-parse', '--verify', '--quiet', 'HEAD'])).trim()
@@ -55,7 +55,7 @@ export async function findHead(folder: string): Promise<string | undefined> {
   }
 }
 
-/** Git has looked for the last commit in vain. */
+/** Whether git has looked for the last commit in vain. */
 export function isWithoutCommit(error: unknown): boolean {
   return (
     error instanceof GitError &&

@@ -95,7 +95,7 @@ function composeMessage({ message, coAuthoredBy }: CommitOptions, config: Config
   return second === '' ? text : `${text}\n\nCo-Authored-By: ${second}`
 }
 
-/** To take a file in says that its conflict is solved, whatever stands in it. */
+/** Fails while a file still holds both versions of a merge. To take it in would say that its conflict is solved. */
 async function refuseConflicts(folder: string): Promise<void> {
   for (const path of (await statusDetailed(folder)).inConflict) {
     const text = await readFile(join(folder, path), 'utf8').catch(() => '')
@@ -105,7 +105,10 @@ async function refuseConflicts(folder: string): Promise<void> {
   }
 }
 
-/** Git would keep only the number of their last commit, and refuses those that have none. */
+/**
+ * Leaves out the repositories within the folder. Git would keep only the number of their last commit, and refuses those
+ * that have none.
+ */
 async function leaveOutRepositories(folder: string): Promise<string[]> {
   const others = splitList(await git(folder, ['ls-files', '--others', '--exclude-standard', '-z', '--', '.']))
   return others.flatMap((path) => (path.endsWith('/') ? [`:(exclude,literal)${path}`] : []))

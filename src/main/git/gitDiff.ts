@@ -12,7 +12,7 @@ import type { DetailedStatus } from './gitStatus.ts'
 type Totals = Pick<GitStatus, 'added' | 'changedFiles' | 'removed'>
 type FileName = Pick<ChangedFile, 'path' | 'previousPath'>
 
-/** What settings of people and repositories would change, and no program that they name. */
+/** Options that settings of people and repositories would else change. None of the programs that these name runs. */
 const fixed = [
   '--no-ext-diff',
   '--no-textconv',
@@ -32,13 +32,13 @@ const settings: readonly GitSetting[] = [
   ['core.splitIndex', 'false'],
 ]
 
-/** About 100,000 lines. */
+/** The longest diff that is read, which is about 100,000 lines. */
 const MAX_DIFF_BYTES = 8 * 1024 * 1024
 
-/** Fills the tallest window, and a person reads it for longer than the rest takes. */
+/** The beginning of a long diff. It fills the tallest window, and a person reads it for longer than the rest takes. */
 const FIRST_BYTES = 50_000
 
-/** Windows takes 32,767 characters in a command. */
+/** How many characters of paths go into one command. Windows takes 32,767 in all. */
 const MAX_PATHS_LENGTH = 20_000
 
 /** The lines and files that differ from the last commit, without new files. */
@@ -55,7 +55,10 @@ export async function diffStat(folder: string, path = '.'): Promise<Totals> {
   }
 }
 
-/** The same, from an index that holds nothing but the changed files: a large repository has hundreds of thousands of others. */
+/**
+ * Answers the same as `diffStat` from an index that holds nothing but the changed files: a large repository has
+ * hundreds of thousands of others.
+ */
 export async function countLines(
   folder: string,
   { committed, added }: DetailedStatus,
@@ -69,7 +72,7 @@ export async function countLines(
   )
 }
 
-/** Binary files count, but not their lines. */
+/** Adds up what git has counted. Binary files count, but not their lines. */
 export function parseNumstat(text: string): Totals {
   const totals = { added: 0, removed: 0, changedFiles: 0 }
   for (const line of text.split('\n')) {
@@ -82,12 +85,14 @@ export function parseNumstat(text: string): Totals {
   return totals
 }
 
-/** Each file that differs from the last commit, or from an earlier one, new ones included and ignored ones not. */
+/**
+ * Lists each file that differs from the last commit, or from an earlier one, new ones included and ignored ones not.
+ */
 export function listChanges(folder: string, since?: string): Promise<ChangedFile[]> {
   return compare(folder, ['.'], listFiles, since)
 }
 
-/** The same with their unified diff, unless that is very long. */
+/** Lists the changed files with their unified diff, unless that is very long. */
 export function readChanges(folder: string): Promise<ChangedLines> {
   return compare(folder, ['.'], async (comparison) => {
     // One git would compare the lines of each file twice, first to count and then to print them.
@@ -103,7 +108,7 @@ export function readChanges(folder: string): Promise<ChangedLines> {
   })
 }
 
-/** The same as soon as it can be had: of a long diff, only the first lines. */
+/** Lists the changed files with their unified diff as soon as it can be had: of a long one, only the first lines. */
 export function readFirstChanges(folder: string, since?: string): Promise<ChangedLines> {
   return compare(folder, ['.'], readBeginning, since)
 }
@@ -121,7 +126,7 @@ export async function diff(folder: string, files: readonly FileName[] = [{ path:
   return text
 }
 
-/** Both texts of a file: as it was last committed, and as it is. One that does not exist is empty. */
+/** Answers both texts of a file: as it was last committed, and as it is. One that does not exist is empty. */
 export async function diffContents(folder: string, path: string): Promise<{ before: string; after: string }> {
   const name = toSlashes(relative(folder, path))
   const [before, after] = await Promise.all([
@@ -137,7 +142,7 @@ export async function diffContents(folder: string, path: string): Promise<{ befo
   return { before, after }
 }
 
-/** Of some paths with the last commit. */
+/** A comparison of some paths with the last commit, or an earlier one. */
 interface Comparison {
   /** A merge has left both versions in these files. */
   conflicts: ReadonlySet<string>
@@ -149,7 +154,10 @@ async function listFiles({ conflicts, print }: Comparison): Promise<ChangedFile[
   return parseChanges(await print(['--raw', '--numstat', '-z']), conflicts)
 }
 
-/** Git compares no files that it does not know, so a copy of its index learns of the new ones. */
+/**
+ * Compares paths with a commit. Git leaves out files that it does not know, so a copy of its index learns of the new
+ * ones.
+ */
 async function compare<T>(
   folder: string,
   paths: readonly string[],
@@ -188,7 +196,10 @@ async function compare<T>(
   return withIndex(folder, { copyOf: place.index, entries: news }, run)
 }
 
-/** Where the repository keeps its index, and what to compare with: the last commit, or nothing when there is none yet. */
+/**
+ * Finds where the repository keeps its index, and what to compare with: the last commit, or the empty folder when there
+ * is none yet.
+ */
 async function findPlace(folder: string) {
   const args = ['rev-parse', '--show-object-format', '--git-path', 'index']
   const read = (text: string) => {
@@ -221,12 +232,15 @@ async function withIndex<T>(
   })
 }
 
-/** Git knows the empty file and the empty folder without having stored them. */
+/** Answers the name of the empty file or folder, which git knows without having stored them. */
 function hashEmpty(format: string, kind: 'blob' | 'tree'): string {
   return createHash(format).update(`${kind} 0\0`).digest('hex')
 }
 
-/** First what has become of each file, then the lines of each. Where a file was renamed, two paths follow. */
+/**
+ * Reads what git prints: first what has become of each file, then the lines of each. Where a file was renamed, two
+ * paths follow.
+ */
 function parseChanges(text: string, conflicts: ReadonlySet<string>): ChangedFile[] {
   const fields = text.split('\0')
   const kinds = new Map<string, ChangedFile['kind']>()

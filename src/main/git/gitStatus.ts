@@ -4,13 +4,13 @@ import { git, splitList } from './git.ts'
 
 /** The paths are relative to the folder. */
 export interface DetailedStatus extends Pick<GitStatus, 'ahead' | 'behind' | 'branch' | 'changedFiles' | 'clean'> {
-  /** Those that the next commit would take. */
+  /** The files that the next commit would take. */
   staged: string[]
   modified: string[]
   untracked: string[]
   added: string[]
   removed: string[]
-  /** A merge has left both versions in them. */
+  /** The files in which a merge has left both versions. */
   inConflict: string[]
   /** How the changed files were at the last commit, as git keeps them in an index. */
   committed: string[]
@@ -32,15 +32,18 @@ export async function isClean(folder: string): Promise<boolean> {
   return changes.every(isRepositoryInside)
 }
 
-/** It is a project of its own. All other folders are listed file by file. */
+/**
+ * Whether an entry is a repository within the folder, which is a project of its own. All other folders are listed file
+ * by file.
+ */
 const isRepositoryInside = (entry: string) => entry.startsWith('?') && entry.endsWith('/')
 
-/** Each path once. */
+/** Lists the changed paths, each once. */
 export function changedPaths({ staged, modified, untracked, added, removed }: DetailedStatus): string[] {
   return [...new Set([...staged, ...modified, ...untracked, ...added, ...removed])]
 }
 
-/** Git prints paths from the top of the repository on, whichever folder it runs in. */
+/** Reads what git prints. Its paths begin at the top of the repository, whichever folder it runs in. */
 function parseStatus(text: string, prefixLength: number): DetailedStatus {
   const found: DetailedStatus = {
     branch: '',

@@ -26,7 +26,7 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'config' | 'onEvent'> {
   sessions: SessionManager
   /** The folders of the sidebar and of all sessions, archived ones included. */
   listKnownFolders(): string[]
-  /** For files and folders, by their absolute paths. */
+  /** Moves files and folders to the trash, by their absolute paths. */
   moveToTrash?(paths: string[]): Promise<void>
 }
 

@@ -8,7 +8,7 @@ export interface Head {
   branch?: string
 }
 
-/** Nothing outside of a repository, and before its first commit. */
+/** Answers what is checked out. Nothing outside of a repository, and before its first commit. */
 export async function readHead(folder: string): Promise<Head | undefined> {
   try {
     const [commit, branch] = await Promise.all([findHead(folder), readBranch(folder)])
@@ -28,7 +28,7 @@ export async function readHeadTime(folder: string): Promise<number | undefined> 
   }
 }
 
-/** Empty where a commit is checked out that is no branch's. */
+/** Answers the current branch. Empty where a commit is checked out that is no branch's. */
 async function readBranch(folder: string): Promise<string> {
   return (await git(folder, ['branch', '--show-current'])).trim()
 }

@@ -12,7 +12,7 @@ import { headSha, treeSha } from './readHead.ts'
 export interface VerifiedPatch {
   verifiedHeadSha: string
   verifiedTreeSha: string
-  /** Each once, in the order of their characters. */
+  /** The changed paths, each once, in the order of their characters. */
   paths: string[]
   changedFiles: number
   changedLines: number
@@ -170,7 +170,7 @@ function changedError(): Error {
   return new Error('The patch changed after verification, so nothing was committed.')
 }
 
-/** Git refuses paths that neither side has. */
+/** Leaves out the paths that neither side has, as git refuses these. */
 async function listKnown(folder: string, index: string, commit: string, paths: readonly string[]): Promise<string[]> {
   const lists = await Promise.all([
     git(folder, ['ls-files', '-z'], { index }),
@@ -189,7 +189,7 @@ async function findIndex(folder: string): Promise<string> {
   return resolve(folder, (await git(folder, ['rev-parse', '--git-path', 'index'])).replace(/\r?\n$/, ''))
 }
 
-/** Git takes the same file for its lock. What stands in it tells whose it is. */
+/** Locks the index with the file that git itself takes for that. What stands in it tells whose it is. */
 async function lockIndex(folder: string, token: string, { isOurs = false } = {}): Promise<string> {
   const indexPath = await findIndex(folder)
   const marker = `loom-prci:${token}\n`

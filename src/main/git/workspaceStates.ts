@@ -4,13 +4,16 @@ import type { SessionListEntry, SessionSummary, WorkspaceState } from '@loomdesk
 import type { ServiceBase } from '../service/index.ts'
 import { isClean } from './gitStatus.ts'
 
-/** A list of sessions waits no longer for git. */
+/** How long a list of sessions waits for git. */
 const MAX_WAIT_MS = 100
 
-/** Git reads whole folders, and a person may have sessions in dozens of them. */
+/** How many folders are read at once. Git reads them whole, and a person may have sessions in dozens of them. */
 const MAX_READINGS = 4
 
-/** Each start of git holds the process up for some milliseconds, and the window asks its first questions now. */
+/**
+ * When the first folders are read. Each start of git holds the process up for some milliseconds, and before that the
+ * window asks its first questions.
+ */
 const FIRST_READING_AFTER_MS = 500
 
 interface Needs extends Pick<ServiceBase, 'broadcast'> {
@@ -24,6 +27,8 @@ export class WorkspaceStates {
   readonly #needs: Needs
   readonly #known = new Map<string, WorkspaceState>()
   readonly #readings = new Map<string, Promise<void>>()
+  /** The folders that may have changed since their reading began. */
+  readonly #outdated = new Set<string>()
   readonly #waiting: (() => void)[] = []
   #running = 0
 
@@ -34,7 +39,7 @@ export class WorkspaceStates {
   /** Adds what is known soon. The rest follows in events. */
   async mark(sessions: readonly SessionSummary[]): Promise<SessionListEntry[]> {
     const folders = new Set(sessions.filter(isHere).map(({ workspaceRoot }) => workspaceRoot))
-    const read = () => Promise.all([...folders].map((folder) => this.refresh(folder)))
+    const read = () => Promise.all([...folders].map((folder) => this.#readOnce(folder)))
     if (this.#known.size === 0) setTimeout(read, FIRST_READING_AFTER_MS).unref()
     else await Promise.race([read(), sleep(MAX_WAIT_MS)])
     return sessions.map((session) => {
@@ -43,9 +48,14 @@ export class WorkspaceStates {
     })
   }
 
-  /** Reads a folder again and tells of it when it has changed. */
+  /** Reads a folder that may have changed, and tells of it when it has. */
   refresh(folder: string): Promise<void> {
-    const reading = this.#readings.get(folder) ?? this.#read(folder).finally(() => this.#readings.delete(folder))
+    if (this.#readings.has(folder)) this.#outdated.add(folder)
+    return this.#readOnce(folder)
+  }
+
+  #readOnce(folder: string): Promise<void> {
+    const reading = this.#readings.get(folder) ?? this.#read(folder)
     this.#readings.set(folder, reading)
     return reading
   }
@@ -53,7 +63,9 @@ export class WorkspaceStates {
   async #read(folder: string): Promise<void> {
     if (this.#running >= MAX_READINGS) await new Promise<void>((resolve) => this.#waiting.push(resolve))
     this.#running++
-    const workspaceState = await readState(folder)
+    let workspaceState = await readState(folder)
+    while (this.#outdated.delete(folder)) workspaceState = await readState(folder)
+    this.#readings.delete(folder)
     this.#running--
     this.#waiting.shift()?.()
     if (this.#known.get(folder) === workspaceState) return
@@ -66,7 +78,10 @@ export class WorkspaceStates {
   }
 }
 
-/** Also outside of repositories, each turn of an agent asks for it, and git would only say that there is none. */
+/**
+ * Reads the state of a folder. Each turn of an agent asks for it, also outside of repositories, where git would only
+ * say that there is none.
+ */
 async function readState(folder: string): Promise<WorkspaceState> {
   if (!mayHaveRepository(folder)) return 'unavailable'
   try {

@@ -3,7 +3,7 @@ import { basename, dirname, join, resolve, sep } from 'node:path'
 import { isPathInside } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 
-/** Far more than git writes into any of these files. */
+/** The largest file that is read, which is far more than git writes. */
 const MAX_BYTES = 1024 * 1024
 
 /**
@@ -56,7 +56,7 @@ function readGitFile(folder: string): string | undefined {
   return target === undefined ? undefined : resolve(folder, target)
 }
 
-/** Where a repository that lies in that of another one has its checkout. */
+/** Finds the checkout of a repository that lies in that of another one. */
 function readWorktreeSetting(repository: string): string {
   return resolve(repository, readSetting(repository, 'worktree') ?? '.')
 }
@@ -72,7 +72,7 @@ function readSetting(repository: string, name: 'bare' | 'worktree'): string | un
     .replaceAll('"', '')
 }
 
-/** Not where a link leads out of the folder. */
+/** Whether a path lies in a folder, and no link leads out of it. */
 function liesIn(folder: string, path: string): boolean {
   const [root, realPath] = [folder, path].map((one) => resolveIfThere(one))
   return root !== undefined && realPath !== undefined && isPathInside(root, realPath)
@@ -85,14 +85,17 @@ function isSame(path: string, other: string): boolean {
 
 const resolveIfThere = (path: string) => lookAt(path, (one) => realpathSync.native(one))
 
-/** Empty for whatever is no such file: a pipe would hold up the whole application. */
+/** Reads a small file. Empty for anything else, as a pipe would hold up the whole application. */
 function readIfThere(path: string): string {
   const entry = lookAt(path, statSync)
   if (!entry?.isFile() || entry.size > MAX_BYTES) return ''
   return lookAt(path, (file) => readFileSync(file, 'utf8')) ?? ''
 }
 
-/** Nothing where nothing is, or where this person may not look. What a `.git` file names may be no path at all. */
+/**
+ * Looks at a path. Answers nothing where nothing is, or where this person may not look. What a `.git` file names may be
+ * no path at all.
+ */
 function lookAt<Result>(path: string, look: (path: string) => Result): Result | undefined {
   const codes = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'ELOOP', 'ENAMETOOLONG', 'ERR_INVALID_ARG_VALUE']
   try {

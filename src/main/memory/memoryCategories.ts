@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { readMemoryText } from './readMemoryText.ts'
 
 export const CATEGORIES_FILE = 'CATEGORIAS.md'
-/** Many times what people write. */
+/** How much of the file is read, which is many times what people write. */
 export const MAX_CATEGORIES_BYTES = 64 * 1024
 
 export interface MemoryCategory {

@@ -7,7 +7,7 @@ type Language = 'en' | 'es'
 
 interface CommandOptions {
   memoryDir: string
-  /** In which people and agents are spoken to. */
+  /** The language in which people and agents are spoken to. */
   getLanguage: () => Language
 }
 

@@ -8,7 +8,7 @@ const MAX_MEMORY_FILES = 200
 const MAX_MEMORY_DEPTH = 4
 const MAX_MEMORY_HEADER_BYTES = 4096
 const MAX_MEMORY_HEADER_LINES = 30
-/** A memory is a note. What is longer stays a file that agents read for themselves. */
+/** The longest file that counts as a memory. A longer one is no note, and agents read it for themselves. */
 const MAX_MEMORY_FILE_BYTES = 32 * 1024
 const DAY_MS = 24 * 60 * 60_000
 

@@ -13,7 +13,7 @@ import {
   resolveProjectMemoryDir,
 } from './memoryPaths.ts'
 
-/** Turned on, agents remember nothing, and turned off, they do, whatever the settings say. */
+/** The variable that turns the memory off with a yes, and on with a no, whatever the settings say. */
 const MEMORY_DISABLE_ENV_VAR = 'LOOMDESK_DISABLE_MEMORY'
 
 interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'homeDir' | 'log'> {
@@ -25,14 +25,17 @@ interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'homeDir' | 'lo
 /** Knows where the memory of each project lies. */
 export class MemoryFolders {
   readonly #needs: Needs
-  /** By the project's path, since approvals ask at every call of a tool. */
+  /** The known folders by the project's path. Approvals ask for them at every call of a tool. */
   readonly #resolved = new Map<string, string | undefined>()
 
   constructor(needs: Needs) {
     this.#needs = needs
   }
 
-  /** Nothing while the memory is off, or cannot be where the person wants it. It ends with a separator. */
+  /**
+   * Finds the memory of a project, with a separator at its end. Nothing while it is off, or cannot be where the person
+   * wants it.
+   */
   resolveSessionMemoryDir(projectPath: string): string | undefined {
     if (!this.#resolved.has(projectPath)) this.#resolved.set(projectPath, this.#resolve(projectPath))
     return this.#resolved.get(projectPath)
@@ -43,7 +46,7 @@ export class MemoryFolders {
     return resolvePersonalMemoryDir(this.#needs.homeDir)
   }
 
-  /** For the approvals: agents may always read and write there. */
+  /** Lists the folders where agents may always read and write. */
   listMemoryDirs(projectPath: string): string[] {
     const memoryDir = this.resolveSessionMemoryDir(projectPath)
     return memoryDir === undefined ? [] : [memoryDir, this.personalMemoryDir]
@@ -53,7 +56,7 @@ export class MemoryFolders {
     return [this.resolveDefaultMemoryDir(projectPath), this.personalMemoryDir]
   }
 
-  /** Nothing while agents remember nothing of the team. */
+  /** Finds the memory of the team. Nothing while agents remember nothing of it. */
   resolveTeamDir(projectPath: string, workspaceRoot = projectPath): string | undefined {
     if (this.resolveSessionMemoryDir(projectPath) === undefined) return undefined
     // What an agent adds in a copy comes to the team with the branch of that copy.
@@ -61,7 +64,7 @@ export class MemoryFolders {
     return resolveActiveTeamDir(place, this.#needs.config.get(teamMemoryEnabled))
   }
 
-  /** Where it lies unless the person has chosen another folder. */
+  /** Finds where the memory lies unless the person has chosen another folder. */
   resolveDefaultMemoryDir(projectPath: string): string {
     return resolveDefaultMemoryDir(projectPath, this.#needs.homeDir)
   }

@@ -22,7 +22,7 @@ export function resolveMemoryEntrypoint(memoryDir: string): string {
   return join(memoryDir, MEMORY_ENTRYPOINT_NAME)
 }
 
-/** As much as anybody looks at. Empty while there is none. */
+/** Reads as much of the index as anybody looks at. Empty while there is none. */
 export function readEntrypoint(memoryDir: string): Promise<string> {
   return readMemoryText(resolveMemoryEntrypoint(memoryDir), MAX_READ_BYTES)
 }

@@ -27,7 +27,7 @@ export interface MemoryModelNeeds {
 /** Has a model answer on behalf of a session, which pays for it. */
 export type AskForSession = (sessionId: string, question: Question, chosen?: ModelPair | null) => Promise<string>
 
-/** Without a chosen model it is the auxiliary one, else the session's own. */
+/** Lets the chosen model answer. Without a choice it is the auxiliary one, else the session's own. */
 export function createMemoryModel({ getSession, askHelper, charge }: MemoryModelNeeds): AskForSession {
   return async (sessionId, question, chosen) => {
     const { providerId = '', modelId = '' } = getSession(sessionId)

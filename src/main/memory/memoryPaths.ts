@@ -112,7 +112,7 @@ function locateMemory(root: string, homeDir: string): string {
   return toMemoryDir(join(homeDir, 'projects', sanitizeProjectPath(root), MEMORY_DIRECTORY_NAME))
 }
 
-/** One folder name a project, which people can recognise. */
+/** Makes a name for the folder of a project that no other one has and people can recognise. */
 function sanitizeProjectPath(root: string): string {
   const hash = createHash('sha256').update(root).digest('hex').slice(0, 8)
   return `${basename(root)

@@ -13,7 +13,7 @@ import { appendEntry, readAllEntries, upsertTopicPointer } from './teamFiles.ts'
 
 const MEMORY_PROPOSAL_STORE_VERSION = 1
 const DAY_MS = 24 * 60 * 60_000
-/** So long a proposal waits for its answer, and counts. */
+/** How long a proposal waits for its answer, and counts. */
 const PERIOD_MS = 14 * DAY_MS
 
 const limits = { perTurn: 3, perSession: 20, perProject: 60, perPeriod: 200, maxPendingAuxiliary: 60 }
@@ -31,7 +31,7 @@ export interface MemoryDraft {
   projectId: string
 }
 
-/** Where memories of the project go. */
+/** The folders for the memories of a project. */
 export interface MemoryPlaces {
   memoryDir: string
   teamDir: string
@@ -42,7 +42,7 @@ export interface MemoryProposal extends Omit<MemoryDraft, 'payload'> {
   scope: MemoryPayload['scope']
   /** Absent where it looks like a secret, and once it is decided. */
   payload?: MemoryPayload
-  /** Of the payload. */
+  /** The digest of the payload. */
   digest: string
   status: 'pending' | 'accepted' | 'rejected'
   createdAt: number

@@ -18,7 +18,7 @@ import { resolveTeamMemoryDir } from './teamFiles.ts'
 
 const text = z.string().trim().min(1)
 
-/** As a model writes what it would remember. */
+/** What a model would remember, as it writes it. */
 const ProposedMemory = z.union([
   z.object({ team: z.enum(TEAM_ENTRY_KINDS), subject: text, topic: z.string().trim().optional(), text }),
   z.object({ name: z.string(), description: text, type: z.enum(MEMORY_TYPES).catch('project'), text }),
@@ -78,7 +78,7 @@ export class MemoryProposals {
     if (count > 0) this.#announce({ sessionId, projectId: draft.projectId })
   }
 
-  /** For the conversation in which they were made. How many there are is all that leaves this machine. */
+  /** Tells a conversation how many of its proposals wait. That number is all that leaves this machine. */
   listNotices(sessionId: string): SessionNotice[] {
     const { count, notice } = this.#countWaiting({ sessionId, projectId: this.#findProject(sessionId) })
     return count > 0 ? [notice] : []
@@ -101,7 +101,7 @@ export class MemoryProposals {
     this.#announce(origin)
   }
 
-  /** For the scheduler: removes what nobody has answered in time, and answers it. */
+  /** Removes for the scheduler what nobody has answered in time, and answers it. */
   async expire(options: Parameters<MemoryProposalStore['expire']>[0]): Promise<readonly MemoryProposal[]> {
     const expired = await this.#store.expire(options)
     for (const [sessionId, [origin]] of Map.groupBy(expired, (proposal) => proposal.sessionId)) {
@@ -110,7 +110,7 @@ export class MemoryProposals {
     return expired
   }
 
-  /** A person may answer in another session of the project. */
+  /** Finds the session that has made a proposal. A person may answer in another one of the project. */
   #findOrigin(sessionId: string, id: string): Origin {
     const projectId = this.#findProject(sessionId)
     return this.#store.listPending(projectId).find((proposal) => proposal.id === id) ?? { sessionId, projectId }

@@ -17,7 +17,7 @@ interface MessageMemory {
   recalled: readonly RecalledMemory[]
 }
 
-/** By the messages' ids. */
+/** What went with each message, by its id. */
 export type MessageMemories = Map<string, MessageMemory>
 
 interface BuilderOptions {
@@ -62,7 +62,7 @@ export function createProjectMemoryMessageBuilder(options: BuilderOptions): Mess
   }
 }
 
-/** The same notes are there once, with the first message that has them. */
+/** Adds to each message what it went with. The same notes are there once, with the first message that has them. */
 function addMemories(
   messages: readonly ProviderMessage[],
   memories: MessageMemories,
@@ -86,7 +86,7 @@ function withReminder(message: ProviderMessage, reminder: string): ProviderMessa
   return { ...message, content: [{ type: 'text', text: reminder }, ...written] }
 }
 
-/** Empty where there is nothing to say. */
+/** Frames the notes for the model. Empty where there is nothing to say. */
 function formatProjectMemory(notes: string): string {
   if (notes.trim() === '') return ''
   return `<system-reminder>
@@ -104,7 +104,7 @@ function isFromPerson(message: ProviderMessage): boolean {
   return role === 'user' && hasWords && !isWritten
 }
 
-/** A compaction keeps a copy of what the person asked for. */
+/** Whether a message is a copy that a compaction has kept of what the person asked for. */
 function isCopy({ metadata }: ProviderMessage): boolean {
   return typeof metadata?.copyOf === 'string'
 }

@@ -60,7 +60,7 @@ export async function markAsMigrated(memoryDir: string, projectKey: string, unti
   await withFileLock(marker, () => writeFileAtomic(marker, `${new Date(until).toISOString()}\n`))
 }
 
-/** Until when notes have become files of the memory. Nothing before the first has. */
+/** Reads until when notes have become files of the memory. Nothing before the first has. */
 export async function readMigrationTime(memoryDir: string, projectKey: string): Promise<number | undefined> {
   const time = Date.parse((await readMemoryText(locateMarker(memoryDir, projectKey))).trim())
   return Number.isNaN(time) ? undefined : time

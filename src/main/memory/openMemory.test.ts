@@ -16,7 +16,7 @@ const use = { provider: 'groq', model: 'own', tokensIn: 1, tokensOut: 1 }
 
 interface Options {
   settings?: object
-  /** Of the model that recalls memories. */
+  /** Answers for the model that recalls memories. */
   answer?: (question: { userPrompt: string }) => Promise<string>
 }
 

@@ -41,7 +41,7 @@ export function openMemory({ sessions: { changes, engines, store }, ...base }: N
     sessionsDir: join(dataDir, 'sessions'),
     now: () => new Date(now()).toISOString(),
   })
-  /** Of the model that each session has now. A change of model leaves its extensions as they are. */
+  /** The context window of the model that each session has now. A change of model leaves its extensions as they are. */
   const contextWindows = new Map<string, number | undefined>()
 
   const sessionModule: SessionModule = {
@@ -91,7 +91,7 @@ export function openMemory({ sessions: { changes, engines, store }, ...base }: N
       expireProposals: (options: Parameters<MemoryProposals['expire']>[0]) => proposals.expire(options),
       reviewTeamMemories,
     },
-    /** As the agent of a session gets them. */
+    /** Reads the notes as the agent of a session gets them. */
     readProjectNotes: (sessionId: string) => notes.readEntries(getSession(sessionId)),
     settings: [memoryEnabled, memoryDirectory, teamMemoryEnabled, memoryRuntime],
     channels: buildMemoryHandlers({

@@ -16,7 +16,7 @@ interface StoredEntry extends ProjectMemoryEntry, EntrySource {
   status: string
 }
 
-/** Where somebody has said it. */
+/** The message in which somebody has said it. */
 interface EntrySource {
   sourceSessionId?: string | undefined
   sourceMessageId?: string | undefined

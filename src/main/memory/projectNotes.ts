@@ -5,7 +5,7 @@ import type { MemoryFolders } from './memoryFolders.ts'
 import { markAsMigrated, migrateProjectMemoryEntries, readMigrationTime } from './noteMigration.ts'
 import { ProjectMemoryStore } from './projectMemoryStore.ts'
 
-/** In characters, of what a model is sent. */
+/** How many characters of notes a model is sent. */
 const PROMPT_LIMIT = 8000
 
 /** The session whose project is meant. Without an id it is the project itself. */
@@ -39,7 +39,7 @@ export class ProjectNotes {
     this.store = new ProjectMemoryStore(needs)
   }
 
-  /** Without those that have become files of the memory. */
+  /** Lists the notes without those that have become files of the memory. */
   async list(session: ProjectSession): Promise<ProjectMemoryEntry[]> {
     const projectKey = toProjectKey(session)
     const notes = this.store.list(projectKey)

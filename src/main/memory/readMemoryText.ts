@@ -2,7 +2,10 @@ import { constants } from 'node:fs'
 import { open } from 'node:fs/promises'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 
-/** Empty where there is no file, or something else in its place. Whoever writes it back needs all of it, without `maxBytes`. */
+/**
+ * Reads a file. Empty where there is none, or something else in its place. A caller that writes it back needs all of
+ * it, without `maxBytes`.
+ */
 export async function readMemoryText(path: string, maxBytes = Infinity): Promise<string> {
   try {
     // A pipe would keep its reader waiting until somebody writes. Windows knows neither.

@@ -4,9 +4,9 @@ import { memoryAgeDays, type MemoryHeader, scanMemoryFiles } from './memoryFiles
 import type { RecalledMemory } from './messageMemory.ts'
 import type { SessionMemoryCache } from './sessionMemoryCache.ts'
 
-/** Long enough to say what a message is about. */
+/** How much of a message the model reads, which is enough to say what it is about. */
 const MAX_MESSAGE_CHARS = 8000
-/** Far more than a sentence. There can be hundreds of them. */
+/** How much of each description the model reads, which is far more than a sentence. There can be hundreds of them. */
 const MAX_DESCRIPTION_CHARS = 300
 
 interface Recall extends Pick<MemoryRuntimeSettings, 'maxMemories' | 'latencyBudgetMs'> {
@@ -73,7 +73,7 @@ function formatMemory({ fileName, mtimeMs }: MemoryHeader, text: string, now: nu
   return [`### ${fileName}`, ...(freshness === '' ? [] : [freshness]), text.trim()].join('\n\n')
 }
 
-/** Empty for a memory of today or yesterday. */
+/** Warns of an old memory. Empty for one of today or yesterday. */
 function memoryFreshnessText(mtimeMs: number, now: number): string {
   const days = memoryAgeDays(mtimeMs, now)
   if (days <= 1) return ''

@@ -27,7 +27,7 @@ export function scanMemorySecrets(text: string): SecretFinding[] {
   return SECRET_KINDS.filter((kind) => kinds.has(kind)).map((kind) => ({ kind, severity: 'blocked' }))
 }
 
-/** For memories that go to others, with the repository and its history. */
+/** Fails where a memory holds a secret that would go to others, with the repository and its history. */
 export function assertNoSharedMemorySecrets(text: string): void {
   const findings = scanMemorySecrets(text)
   if (findings.length > 0) throw new SharedMemorySecretError(findings)

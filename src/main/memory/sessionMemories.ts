@@ -49,7 +49,7 @@ export class SessionMemories {
     })
   }
 
-  /** With `load`, the memories are loaded first where the settings want that. */
+  /** Says what a session has of the memory. With `load`, the memories are loaded first where the settings want that. */
   async readStatus(sessionId: string, load: boolean): Promise<MemoryRuntimeStatus> {
     const cache = this.#resolveCache(sessionId)
     if (!cache) return { loaded: false, files: 0, bytes: 0, lastRecallMs: null, injected: 0 }
@@ -74,7 +74,7 @@ export class SessionMemories {
     return clash && !known.has(clash.fileName) ? [clash, ...recalled] : recalled
   }
 
-  /** A message never fails for its memories. It goes without them. */
+  /** Recalls memories for a message. When that fails, it goes without them. */
   async #recallMemories(
     sessionId: string,
     message: string,
@@ -102,7 +102,7 @@ export class SessionMemories {
     }
   }
 
-  /** Nothing for a session that remembers nothing. */
+  /** Finds the cache of a session. Nothing for one that remembers nothing. */
   #resolveCache(sessionId: string): SessionMemoryCache | undefined {
     const { folders, getSession } = this.#needs
     const { projectPath, archived } = getSession(sessionId)

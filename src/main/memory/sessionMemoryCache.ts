@@ -7,7 +7,7 @@ import { readMemoryText } from './readMemoryText.ts'
 /** One session's way to the memory of its project, and what it has had of it. */
 export class SessionMemoryCache {
   readonly directory: string
-  /** By their names, once they were loaded. */
+  /** The memories by their names, once they were loaded. */
   #loaded: ReadonlyMap<string, { mtimeMs: number; text: string }> | undefined
   #lastRecallMs: number | null = null
   #injected = 0

@@ -12,7 +12,7 @@ const SHOWN_AGENT = 'el agente'
 export interface TeamEntry {
   subject: string
   role?: string
-  /** As 2027-01-31. */
+  /** The day, written as 2027-01-31. */
   date: string
   kind: TeamEntryKind
   body: string
@@ -72,12 +72,12 @@ export function renderSuperseded(date: string): string {
   return `_Superada el ${date} por otra entrada de la misma persona. Se conserva como historia._`
 }
 
-/** A file's text in pieces: what comes before the first entry, and then one piece for each. */
+/** Cuts a file's text into what comes before the first entry, and then one piece for each. */
 export function splitEntries(content: string): string[] {
   return content.split(/^(?=### )/m)
 }
 
-/** Nothing for a piece that people have written in another form. */
+/** Reads an entry. Nothing for a piece that people have written in another form. */
 export function parseEntry(piece: string): TeamEntry | undefined {
   const [heading = '', ...lines] = piece.split(/\r?\n/)
   const [, date = '', name, who = ''] = HEADING_RE.exec(heading.trim()) ?? []
@@ -102,7 +102,7 @@ export function parseEntry(piece: string): TeamEntry | undefined {
   return entry
 }
 
-/** Nothing without a heading. */
+/** Reads the head of a person's file. Nothing without a heading. */
 export function parseProfile(header: string): TeamProfile | undefined {
   const [, subject] = /^# +(\S.*)$/m.exec(header) ?? []
   if (subject === undefined) return undefined
@@ -130,7 +130,10 @@ export function isSameSubject(one: TeamEntry, other: TeamEntry): boolean {
   return normalizeSubject(one) === normalizeSubject(other)
 }
 
-/** Where people of the team hold different things: all that holds of one kind, as soon as it comes from two people. */
+/**
+ * Finds where people of the team hold different things: all that holds of one kind, as soon as it comes from two
+ * people.
+ */
 export function findDisagreements(entries: readonly TeamEntry[]): TeamEntry[][] {
   const held = entries.filter((entry) => isActive(entry) && !isAgentEntry(entry))
   const byKind = [...Map.groupBy(held, ({ kind }) => kind).values()]
@@ -173,7 +176,7 @@ function parseWho(who: string): Pick<TeamEntry, 'subject' | 'role'> {
   return subject && role ? { subject, role } : { subject: who }
 }
 
-/** The same for "Ana" and "Ana (QA)", which a file says with her role. */
+/** Answers the same for "Ana" and "Ana (QA)", which a file says with her role. */
 export function normalizeSubject({ subject }: Pick<TeamEntry, 'subject'>): string {
   return parseWho(subject.trim()).subject.toLowerCase()
 }

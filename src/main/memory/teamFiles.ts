@@ -21,13 +21,19 @@ import {
   type TeamEntry,
 } from './teamEntries.ts'
 
-/** Of all that a team has said, which is read with each message. Large files that would go beyond it do not count. */
+/**
+ * How much is read of what a team has said, which happens with each message. Large files that would go beyond it do not
+ * count.
+ */
 const MAX_ENTRIES_BYTES = 1024 * 1024
 const MAX_HEADER_BYTES = 4096
 
 const TOPIC_EXPLANATION = 'Quién ha dicho qué sobre esto. El texto entero está en cada persona.'
 
-/** In the checkout that holds the project, so that it travels with the code. It ends with a separator. */
+/**
+ * Finds the team's memory in the checkout that holds the project, where it travels with the code. It ends with a
+ * separator.
+ */
 export function resolveTeamMemoryDir(projectPath: string): string {
   let root = resolve(projectPath)
   for (let folder = root; dirname(folder) !== folder; folder = dirname(folder)) {
@@ -38,7 +44,7 @@ export function resolveTeamMemoryDir(projectPath: string): string {
   return join(root, '.tarvo', 'team-memory') + sep
 }
 
-/** False where a link leads elsewhere. The folder must exist. */
+/** Whether the memory lies in its repository, and no link leads elsewhere. The folder must exist. */
 export function liesInRepository(teamDir: string): boolean {
   return isPathInside(realpathSync.native(findRepository(teamDir)), realpathSync.native(teamDir))
 }
@@ -93,7 +99,7 @@ export async function readTeamCategories(teamDir: string): Promise<MemoryCategor
   return parseCategoriesFile(await readTeamFile(teamDir, join(teamDir, CATEGORIES_FILE), MAX_CATEGORIES_BYTES))
 }
 
-/** Empty for a file that is not there, or lies elsewhere. */
+/** Reads a file of the team's memory. Empty for one that is not there, or lies elsewhere. */
 export async function readTeamFile(teamDir: string, path: string, maxBytes?: number): Promise<string> {
   const [file] = findTeamFiles(teamDir, path)
   return file ? readMemoryText(file.realPath, maxBytes) : ''
@@ -115,7 +121,7 @@ export function topicPath(teamDir: string, topic: string): string {
   return join(teamDir, 'temas', toFileName(topic))
 }
 
-/** A name that has none of the letters of a slug gets a name of its own all the same. */
+/** Makes a file's name for a person or a topic, also where a slug would have no letters. */
 function toFileName(name: string): string {
   return `${toSlug(name) || createHash('sha256').update(name.trim()).digest('hex').slice(0, 12)}.md`
 }
@@ -134,7 +140,7 @@ async function changeFile(teamDir: string, path: string, change: (content: strin
   })
 }
 
-/** As the files call themselves, where that leads back to them. */
+/** Lists the names that the files give themselves, where these lead back to them. */
 function listNames(teamDir: string, folder: string): Promise<string[]> {
   return Promise.all(
     findTeamFiles(teamDir, folder).map(async ({ path, realPath }) => {
@@ -145,7 +151,10 @@ function listNames(teamDir: string, folder: string): Promise<string[]> {
   )
 }
 
-/** A file, or those directly in a folder. The repository brings them, so a link that leads out of it does not count. */
+/**
+ * Finds a file, or those directly in a folder. The repository brings them, so a link that leads out of it does not
+ * count.
+ */
 function findTeamFiles(teamDir: string, place: string): FoundFile[] {
   const path = resolve(teamDir, place)
   const { files } = findFiles([{ path, project: findRepository(teamDir) }], (name) => name.endsWith('.md'))

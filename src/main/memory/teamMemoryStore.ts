@@ -18,9 +18,9 @@ import {
 
 /** What a person or the agent needs in common of a decision's sentence, for it to be about the same thing. */
 const MIN_TERMS_TO_INTERRUPT = 3
-/** Of what goes with a message. */
+/** How much of a decision goes with a message. */
 const MAX_CLASH_CHARS = 4000
-/** Shorter words say little of what a text is about, and neither do these. */
+/** The shortest word that says what a text is about. The common words below do not either. */
 const MIN_TERM_LENGTH = 5
 const COMMON_WORDS = new Set(
   (
@@ -44,7 +44,7 @@ export async function teamMemoryOverview(projectPath: string): Promise<TeamMemor
   }
 }
 
-/** The same over several projects, with the entries that speak of files which are gone. */
+/** Reviews the team memories of several projects, with the entries that speak of files which are gone. */
 export async function reviewTeamMemories(projectPaths: readonly string[], { withCode = false } = {}) {
   const directories = new Set(projectPaths.map(resolveTeamMemoryDir).filter((directory) => existsSync(directory)))
   const reviews = await Promise.all(
@@ -62,7 +62,7 @@ export async function reviewTeamMemories(projectPaths: readonly string[], { with
   }
 }
 
-/** Empty for a topic of which nobody has spoken. */
+/** Reads what was said of a topic. Empty for one of which nobody has spoken. */
 export async function teamMemoryTopic(projectPath: string, topic: string): Promise<{ topic: string; content: string }> {
   const teamDir = resolveTeamMemoryDir(projectPath)
   return { topic, content: await readTeamFile(teamDir, topicPath(teamDir, topic)) }
@@ -73,10 +73,13 @@ export async function teamMemoryPerson(projectPath: string, subject: string): Pr
   return readTeamFile(teamDir, personPath(teamDir, subject))
 }
 
-/** Turned on, agents remember nothing of the team, whatever the settings say. */
+/** The variable that keeps agents from remembering anything of the team, whatever the settings say. */
 const TEAM_MEMORY_DISABLE_ENV_VAR = 'LOOMDESK_DISABLE_TEAM_MEMORY'
 
-/** Nothing while agents remember nothing of the team. Without a choice they do where the repository has such a memory. */
+/**
+ * Finds the team's memory. Nothing while agents remember nothing of it. Without a choice they do where the repository
+ * has one.
+ */
 export function resolveActiveTeamDir(projectPath: string, setting: boolean | undefined): string | undefined {
   const teamDir = resolveTeamMemoryDir(projectPath)
   const isThere = existsSync(teamDir)

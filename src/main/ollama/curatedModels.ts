@@ -3,7 +3,7 @@ import type { OllamaCatalogEntry } from '@loomdesk/ipc/areas/ollama'
 const curated = (name: string, sizeLabel: string, description: string) =>
   ({ name, source: 'curated', description, sizeLabel }) as const satisfies OllamaCatalogEntry
 
-/** With what everybody's catalogue begins. All of them call tools, which agents cannot do without. */
+/** The models with which everybody's catalogue begins. All of them call tools, which agents cannot do without. */
 export const CURATED_MODELS: readonly OllamaCatalogEntry[] = [
   curated('gpt-oss:20b', '~14 GB', 'Reasons and calls tools well for its size.'),
   curated('gpt-oss:120b', '~65 GB', 'The large one, for workstations.'),

@@ -6,7 +6,7 @@ import type { ProviderStore } from '../providers/index.ts'
 import type { SessionManager } from '../sessions/index.ts'
 import type { OllamaService } from './ollamaService.ts'
 
-/** A model that is in memory answers faster, and people need not read of it. */
+/** After how long people read that a model is loaded. One that is in memory answers faster. */
 const TELLING_WAIT_MS = 300
 /** Room for an answer, without which a request is not worth sending. */
 const ANSWER_TOKENS = 1_024
@@ -86,7 +86,7 @@ export class ModelReadiness {
     for (const sessionId of this.#waiting.keys()) this.stop(sessionId)
   }
 
-  /** The same for an agent that works without a session of its own. */
+  /** Has a model in memory for an agent that works without a session of its own. */
   async readyModel(choice: ModelChoice, signal: AbortSignal): Promise<void> {
     if (this.#findServer(choice) === undefined) return
     const { log, modelsChanged, providers, service } = this.#needs

@@ -8,7 +8,7 @@ const HUB_HOST = 'hf.co'
 const MANIFEST_TYPE = 'application/vnd.docker.distribution.manifest.v2+json'
 const EXISTS_TIMEOUT_MS = 12_000
 const HUB_TIMEOUT_MS = 20_000
-/** At the end of a file's name, behind "-" or ".". */
+/** The quantization at the end of a file's name, behind "-" or ".". */
 const QUANTIZATION = /[-.]((?:IQ|Q)\d\w*|BF16|F16|F32)\.gguf$/i
 
 export const BUILTIN_SOURCES: readonly Omit<ModelSource, 'hidden'>[] = [
@@ -38,13 +38,13 @@ function registryHostFor(source: SourceHost, library: string): string {
   return source.host.trim() || library
 }
 
-/** As a server is asked to download it. */
+/** Names a model as a server is asked to download it. */
 function fullModelName(source: SourceHost, model: string): string {
   const [host, name] = [source.host.trim(), model.trim()]
   return host === '' || name.startsWith(`${host}/`) ? name : `${host}/${name}`
 }
 
-/** Where the registry describes a model. */
+/** Answers where the registry describes a model. */
 export function manifestUrl(source: SourceHost, model: string, library: string): string {
   const host = source.host.trim()
   const typed = model.trim()

@@ -51,7 +51,7 @@ export class OllamaCatalogStore {
     return this.#change((models) => models.filter((model) => model.name !== name))
   }
 
-  /** Those that are not named follow in their earlier order. */
+  /** Puts models first. Those that are not named follow in their earlier order. */
   reorder(names: readonly string[]): Promise<OllamaCatalogEntry[]> {
     return this.#change((models) => {
       const first = [...new Set(names)].flatMap((name) => models.find((model) => model.name === name) ?? [])

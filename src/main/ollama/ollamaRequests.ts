@@ -4,7 +4,7 @@ import { explainLocalFailure, fetchJson, ollamaRootUrl, type ProviderStore } fro
 
 /** Where a server is managed, and what it wants to see for that. */
 export interface OllamaEndpoint {
-  /** Without a path. */
+  /** The address without a path. */
   baseUrl: string
   headers?: Record<string, string>
 }
@@ -40,7 +40,7 @@ export function ask({ baseUrl, headers }: OllamaEndpoint, path: string, options?
   return fetchJson(baseUrl + path, { ...options, headers })
 }
 
-/** The same for what tells people whether the server is there: its failure says what to do. */
+/** Asks for what tells people whether the server is there. Its failure says what to do. */
 export async function look(endpoint: OllamaEndpoint, path: string): Promise<unknown> {
   const { baseUrl, headers } = endpoint
   try {

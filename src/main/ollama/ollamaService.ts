@@ -23,18 +23,18 @@ import type { OllamaPullStore } from './ollamaPullStore.ts'
 import { PullAggregator } from './pullAggregator.ts'
 import { nameWithTag, Transfers } from './transfers.ts'
 
-/** A server gives up by itself when nothing comes of it. */
+/** How long a model may take to load. A server gives up by itself when nothing comes of it. */
 const LOAD_TIMEOUT_MS = 30 * 60_000
 /** How often a server is asked that does not answer yet. */
 const RETRY_MS = 3_000
 /** What a proxy answers in place of a server behind it. */
 const NOT_THERE_YET = new Set([502, 503, 504])
-/** Servers also restart to bring themselves up to date. */
+/** What people read of a lost connection. Servers also restart to bring themselves up to date. */
 const CUT_OFF = localizedText(
   'The server has ended the connection. What has arrived stays there for the next attempt.',
   'ollamaRefusal.cutOff',
 )
-/** A computer that shuts down may end its servers this long before the application. */
+/** How long before the application a computer that shuts down may end its servers. */
 const SHUTDOWN_MS = 10_000
 
 interface Needs {
@@ -281,7 +281,7 @@ function isConnectionLost(error: unknown): boolean {
   return error instanceof TypeError
 }
 
-/** After a restart of the computer, its servers may begin later than this application. */
+/** Asks until a server answers. After a restart of the computer, it may begin later than this application. */
 async function retryUntilAnswered(
   request: () => Promise<Response>,
   signal: AbortSignal,

@@ -7,7 +7,7 @@ import type { ServiceBase } from '../service/index.ts'
 import { BUILTIN_SOURCES, validateSourceHost } from './modelSources.ts'
 
 const SourcesFile = z.looseObject({
-  /** Those of the person. */
+  /** The person's own sources. */
   sources: z.array(
     z.looseObject({
       id: z.string().min(1),
@@ -16,7 +16,7 @@ const SourcesFile = z.looseObject({
       search: z.enum(['none', 'huggingface']).catch('none'),
     }),
   ),
-  /** By id, built-in ones included. */
+  /** The ids of hidden sources, built-in ones included. */
   hidden: z.array(z.string()),
 })
 

@@ -21,7 +21,7 @@ interface Needs {
 }
 
 const looking: ToolDeclaration = { owner: 'application', effects: ['read'], targets: () => [], parallel: true }
-/** As a change of files, mode "auto" would let it pass. */
+/** Declares a call that changes a server. As a change of files, mode "auto" would let it pass. */
 const changing: ToolDeclaration = { owner: 'application', effects: ['network'], targets: () => [] }
 /** A large model takes minutes to load. */
 const LOAD_TIMEOUT_MS = 30 * 60_000

@@ -10,7 +10,7 @@ import { toPercent } from './pullAggregator.ts'
 import { nameWithTag, Transfers } from './transfers.ts'
 
 const GGUF_MAGIC = 'GGUF'
-/** Smaller pieces take the connection three times as long. */
+/** The size of a piece. Smaller ones take the connection three times as long. */
 const PIECE_BYTES = 1024 * 1024
 
 interface Needs {
@@ -183,7 +183,10 @@ async function readSize(filePath: string): Promise<number> {
   }
 }
 
-/** A server makes no model of "qwen-00001-of-00003.gguf", but it says so only after it has all of it. */
+/**
+ * Fails for a part such as "qwen-00001-of-00003.gguf". A server makes no model of it, but says so only after it has all
+ * of it.
+ */
 function refusePart(filePath: string): void {
   const name = basename(filePath)
   const count = Number(/-\d{5}-of-(\d{5})\.gguf$/i.exec(name)?.[1] ?? 1)

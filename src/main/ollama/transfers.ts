@@ -43,7 +43,7 @@ export class Transfers<P extends Progress> {
     }
   }
 
-  /** It is no longer on its way. */
+  /** Forgets a transfer that is no longer on its way. */
   end({ providerId, model }: Pick<P, 'providerId' | 'model'>): void {
     this.#running.delete(keyOf(providerId, model))
   }
@@ -71,7 +71,10 @@ export class Transfers<P extends Progress> {
   }
 }
 
-/** Servers call a model without a tag ":latest", and see no difference between "Qwen3" and "qwen3". */
+/**
+ * Names a model as servers do, which call one without a tag ":latest", and see no difference between "Qwen3" and
+ * "qwen3".
+ */
 export function nameWithTag(model: string): string {
   const name = model.trim().toLowerCase()
   return name.lastIndexOf(':') > name.lastIndexOf('/') ? name : `${name}:latest`

@@ -9,7 +9,7 @@ import { refuseBeyondSpendLimit, toReadableMessages } from '../sessions/index.ts
 /** The largest pieces of the conversation. What is smaller than these explains no use. */
 const MAX_PIECES = 60
 const MAX_TURNS = 40
-/** In characters. */
+/** How many characters of a piece are quoted. */
 const MAX_QUOTE = 160
 
 const INSTRUCTIONS = `You advise a person on how their work with a coding agent can use less of their plan.

@@ -33,11 +33,11 @@ const HEAD = `{"version":${VERSION},"buckets":{`
 const TAIL = '\n}}\n'
 const COMMA = 0x2c
 
-/** Each key begins with the day. */
+/** The beginning of a bucket's line, before the day. */
 const LINE_START = '\n"[\\"'
 const DATE_LENGTH = '2026-08-28'.length
 
-/** A month of somebody who works with several models every day. */
+/** How much is read at first, which holds a month of somebody who works with several models every day. */
 const LATEST_BYTES = 64 * 1024
 
 /**
@@ -53,7 +53,7 @@ export class MetricsFile {
     this.#log = log
   }
 
-  /** What there is since a day. Whatever is older is removed for good. */
+  /** Reads what there is since a day. Older buckets are removed for good. */
   async readSince(oldestDate = ''): Promise<StoredBucket[]> {
     const isKept = ({ date }: StoredBucket) => date >= oldestDate
     const buckets = listBuckets(this.#parse())
@@ -62,7 +62,7 @@ export class MetricsFile {
     return buckets.filter(isKept)
   }
 
-  /** The same without reading what lies before `firstDate`, for those who ask often. */
+  /** Reads the buckets since `firstDate` without those before it, for callers that ask often. */
   async readLatest(firstDate: string, oldestDate = ''): Promise<StoredBucket[]> {
     const buckets = this.#readEnd(firstDate, oldestDate) ?? (await this.readSince(oldestDate))
     return buckets.filter(({ date }) => date >= firstDate)

@@ -30,7 +30,7 @@ export class MetricsStore {
     return config.get(metricsEnabled) && config.get(dataHandling)?.mode !== 'zdr'
   }
 
-  /** Without a turn, for what models have done beside the turns. */
+  /** Adds what a turn has used, or, with 0 turns, what models have done beside the turns. */
   async recordTurn(use: TokenUse, turns: 0 | 1 = 1): Promise<void> {
     const { provider, model, account, tokensIn, tokensOut, costUsd } = use
     const { cacheReadTokens = 0, cacheWriteTokens = 0 } = use
@@ -64,7 +64,7 @@ export class MetricsStore {
     }
   }
 
-  /** As "2026-10". */
+  /** Reads a month, such as "2026-10". */
   async readMonth(month: string): Promise<MetricBucket[]> {
     const latest = await this.#file.readLatest(month, this.#findOldestDate())
     return prepare(latest.filter(({ date }) => date.startsWith(month)))
@@ -78,7 +78,7 @@ export class MetricsStore {
     }
   }
 
-  /** Nothing while the history keeps everything. */
+  /** Finds the first day that the history keeps. Nothing while it keeps everything. */
   #findOldestDate(): string | undefined {
     const retentionDays = this.#base.config.get(metricsRetentionDays)
     return retentionDays === undefined ? undefined : toDate(this.#base.now() - Math.floor(retentionDays) * DAY_MS)
@@ -94,7 +94,7 @@ function prepare(stored: readonly StoredBucket[]): MetricBucket[] {
   return stored.map(withCostGate).toSorted(compareBuckets)
 }
 
-/** What a plan has paid for has no cost, whatever was recorded. */
+/** Removes the cost of what a plan has paid for, whatever was recorded. */
 function withCostGate(bucket: StoredBucket): MetricBucket {
   const applies = costApplies(bucket.provider)
   return { ...bucket, costApplies: applies, costUsd: applies ? bucket.costUsd : undefined }

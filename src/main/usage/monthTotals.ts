@@ -2,7 +2,7 @@ import type { MetricBucket } from '@loomdesk/ipc/areas/metrics'
 import type { MonthTotals } from '@loomdesk/ipc/areas/usage'
 import { sumTokenUsage } from '../../shared/tokenUsage.ts'
 
-/** As "2026-10", in UTC like the days of the history. */
+/** Names the month of a time, such as "2026-10", in UTC like the days of the history. */
 export function monthOf(time: number): string {
   return new Date(time).toISOString().slice(0, 7)
 }

@@ -16,7 +16,7 @@ const LimitsFile = z.looseObject({
   ),
 })
 
-/** Whose limits are asked for. */
+/** The account whose limits are asked for. */
 interface Account {
   /** The provider record. */
   id: string
@@ -50,7 +50,7 @@ export class UsageLimits {
     this.#store({ ...entry, scope: 'account' })
   }
 
-  /** What is still in force. The limits of one account never stand for those of another. */
+  /** Answers the limits that are still in force. Those of one account never stand for another's. */
   limitsFor({ id, serviceId }: Account, now: number): LimitEntry | undefined {
     const entries = this.#read()
     const find = (source: Source) => liveWindows(entries.get(keyOf(source)), now)

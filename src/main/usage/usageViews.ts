@@ -23,7 +23,7 @@ export class UsageViews {
     this.#needs = needs
   }
 
-  /** Without an account, nobody's limits are shown. */
+  /** Reads the month as a whole, and the limits of one account. Without an account there are none. */
   async readUsageOverview(accountId: string | undefined): Promise<UsageOverview> {
     const { month, metricsEnabled, buckets } = await this.#readMonth()
     const limits = accountId === undefined ? undefined : this.#findLimits(accountId)
@@ -39,7 +39,7 @@ export class UsageViews {
     }
   }
 
-  /** One entry for each provider that there is now. */
+  /** Reports the month with one entry for each provider that there is now. */
   async readProviderUsageReport(): Promise<UsageReport> {
     const { month, metricsEnabled, buckets } = await this.#readMonth()
     const describe = (record: ProviderRecord): ProviderUsage => {
@@ -90,8 +90,8 @@ export class UsageViews {
 }
 
 /**
- * What the tokens would cost by the prices that a person has entered for the whole account. 0 stands for one that nobody has
- * entered.
+ * Adds what the tokens would cost by the prices that a person has entered for the whole account. 0 stands for one that
+ * nobody has entered.
  */
 function withEstimatedCosts(totals: MonthTotals, record: ProviderRecord): EstimatedTotals {
   const { inputPricePerMillion: input, outputPricePerMillion: output, costCurrency } = record

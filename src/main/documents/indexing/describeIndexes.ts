@@ -3,7 +3,7 @@ import type { OpenLibrary } from '../openLibrary.ts'
 import { cleanIndexForPrompt, DOCUMENT_INDEX_FILENAME } from './indexFile.ts'
 
 interface IndexSource {
-  /** As the tools for documents call it. */
+  /** The name that the tools for documents have for it. */
   scope: 'folder' | 'project' | 'session'
   library: OpenLibrary
 }

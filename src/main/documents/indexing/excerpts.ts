@@ -34,7 +34,9 @@ export async function prepareExcerpt(library: OpenLibrary, path: string): Promis
   return { excerpt: text.slice(0, MAX_EXCERPT_CHARS) + (truncated ? '\n\n[Extracto de archivo grande]' : '') }
 }
 
-/** One damaged file must not keep all others from being described. */
+/**
+ * Reads an office file, or says what is wrong with it: one damaged file must not keep all others from being described.
+ */
 async function describeOfficeFile(kindLabel: string, read: () => Promise<Excerpt>): Promise<Excerpt> {
   try {
     return { kindLabel, ...(await read()) }

@@ -3,7 +3,7 @@ export const DOCUMENT_INDEX_FILENAME = 'loom-index.md'
 
 export interface IndexEntry {
   path: string
-  /** Of the document when it was described. */
+  /** The digest that the document had when it was described. */
   digest: string
   summary: string
   keywords: readonly string[]
@@ -14,7 +14,7 @@ export interface IndexEntry {
 const HEADING = '# Índice de documentos'
 const ORIGIN = '> Generado automáticamente por LoomDesk. Los documentos originales no se modifican.'
 
-/** About 3000 tokens, which each request of each session takes along. */
+/** The longest index for agents, about 3000 tokens. Each request of each session takes it along. */
 const MAX_PROMPT_CHARS = 12_000
 
 export function formatIndex(entries: readonly IndexEntry[]): string {

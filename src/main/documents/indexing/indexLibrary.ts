@@ -23,7 +23,7 @@ export async function indexLibrary(library: OpenLibrary, { digests, ask, mayRead
   const known = new Map(parseIndex(previous?.content ?? '').map((entry) => [entry.path, entry]))
   const entries = new Map<string, IndexEntry>()
   let saved = previous
-  /** At once, so that a later failure costs nobody what was paid for. */
+  /** Saves what there is at once, so that a later failure costs nobody what was paid for. */
   const save = async () => {
     const content = formatIndex(documents.flatMap(({ path }) => entries.get(path) ?? []))
     if (content === saved?.content) return
@@ -88,7 +88,7 @@ async function readIndexFile(library: OpenLibrary): Promise<{ content: string; d
   return { content, digest }
 }
 
-/** Nothing for a document that is not there, or no longer. */
+/** Waits for a reading. Nothing for a document that is not there, or no longer. */
 async function unlessGone<Result>(reading: Promise<Result>): Promise<Result | undefined> {
   try {
     return await reading

@@ -7,10 +7,10 @@ import { listTags, Workbook } from './workbook.ts'
 import { readAttribute, setAttribute } from './xml.ts'
 
 export interface SheetChange {
-  /** One that does not exist is added. Without a name, it is the first sheet. */
+  /** The sheet's name. One that does not exist is added. Without a name, it is the first sheet. */
   name?: string | undefined
   cells: readonly CellChange[]
-  /** Below the last row with something in it. */
+  /** The rows to add below the last one with something in it. */
   appendRows?: readonly (readonly CellValue[])[] | undefined
 }
 
@@ -71,7 +71,7 @@ interface OpenFormula extends FormulaCell, FormulaSources {
   sheet: string
 }
 
-/** Some programs go on showing what a formula had as its result, whatever has changed since. */
+/** Removes the results of formulas that depend on changed cells. Some programs would go on showing them. */
 function dropOutdatedResults(sheets: readonly OpenSheet[]): void {
   const changed = new Map(sheets.map(({ name, changes }) => [name.toLowerCase(), new ChangedCells(changes)]))
   let waiting = sheets.flatMap(({ name, xml }) =>

@@ -5,13 +5,13 @@ export interface NewSlide {
   title: string
   body?: string | undefined
   bullets?: readonly string[] | undefined
-  /** For the speaker. */
+  /** The notes for the speaker. */
   notes?: string | undefined
 }
 
 const TEXT_COLOR = '202B33'
 const SMALLEST_POINTS = 8
-/** It stays within its paragraph. The library knows none that PowerPoint reads. */
+/** Stands for a line break within a paragraph. The library knows none that PowerPoint reads. */
 const LINE_BREAK = '\u2028'
 
 export async function createPresentation(title: string, slides: readonly NewSlide[]): Promise<Uint8Array> {
@@ -61,7 +61,7 @@ function findFittingSize(texts: readonly string[], inches: number, wanted: numbe
   return undefined
 }
 
-/** In heights of the letters, rather too wide than too narrow. */
+/** Measures a line in heights of its letters, rather too wide than too narrow. */
 function measure(line: string): number {
   const wide = line.match(/[\u2E80-\uFFFF]/g)?.length ?? 0
   return (line.length - wide) * 0.56 + wide

@@ -12,7 +12,7 @@ type Table = Extract<TextBlock, { type: 'table' }>
 
 const ORDERED = 'ordered'
 const COLOR = '245A81'
-/** Between the margins of an A4 page, in twentieths of a point. */
+/** The width between the margins of an A4 page, in twentieths of a point. */
 const TEXT_WIDTH = 9_600
 const MARGIN = (11_906 - TEXT_WIDTH) / 2
 

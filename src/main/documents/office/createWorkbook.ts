@@ -10,7 +10,7 @@ export interface NewSheet {
   /** The first row, which stays in sight. */
   headers: readonly string[]
   rows: readonly (readonly Cell[])[]
-  /** In characters, one for each header. */
+  /** The widths in characters, one for each header. */
   columnWidths?: readonly number[] | undefined
 }
 
@@ -20,7 +20,7 @@ const MAIN = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main'
 const XML = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const CONTENT_TYPE = 'application/vnd.openxmlformats-officedocument.spreadsheetml'
 
-/** By their place among the formats of the workbook. */
+/** The styles of cells and headings, by their places among the formats of the workbook. */
 const CELL_STYLE = 1
 const HEAD_STYLE = 2
 const ALIGNMENT = '<alignment vertical="top" wrapText="1"/>'

@@ -12,10 +12,10 @@ import {
 } from '@zip.js/zip.js/index-native.js'
 import { DEFLATED, unpackEntry } from './unpackEntry.ts'
 
-/** A small file can unpack to any size. */
+/** How much is unpacked, as a small file can unpack to any size. */
 const MAX_UNPACKED_BYTES = 300 * 1024 * 1024
 
-/** As it stands in the package, or its new content in pieces. */
+/** A part as it stands in the package, or its new content in pieces. */
 type Part = FileEntry | readonly Uint8Array[]
 
 /** The parts of an office file, which is a zip archive. What nobody changes is written back as it was packed. */
@@ -57,7 +57,10 @@ export class OfficePackage {
     this.#parts.delete(name)
   }
 
-  /** With the parts that are named, or all of them. Packed loosely, it is quickly read by others, who need not fear its size. */
+  /**
+   * Makes a package of some parts, or all of them, which are not compressed: another library reads it quickly, and need
+   * not fear its size.
+   */
   async unpack(wants: (name: string) => boolean = () => true): Promise<Uint8Array> {
     return this.#pack([...this.#parts.keys()].filter(wants), async (name) => {
       const content = await this.read(name)

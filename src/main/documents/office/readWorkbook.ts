@@ -7,11 +7,11 @@ import { type CellRange, nameColumn, readRange } from './formulas.ts'
 import { type FormulaCell, SheetXml } from './sheetXml.ts'
 import { Workbook } from './workbook.ts'
 
-/** More than people look at. Whoever needs the rest opens the file in a program for it. */
+/** How many rows are read, which is more than people look at. For the rest, they open the file in a program for it. */
 const MAX_ROWS = 5000
 const MAX_COLUMNS = 256
 const MAX_CELLS = 250_000
-/** Rows without anything in them are shown up to here. */
+/** How many rows are shown at least, also without anything in them. */
 const MIN_ROWS = 5
 
 export interface WorkbookReading {
@@ -89,7 +89,7 @@ function describeSheets(book: WorkBook, known?: ReadonlyMap<string, KnownSheet>)
   return sheets.length > 0 ? sheets : [{ name: 'Hoja1', rows: nothing, rowCount: 0, columnCount: 0, formulas: {} }]
 }
 
-/** Where a sheet is empty, its lists have holes. */
+/** Fills the holes that lists have where a sheet is empty. */
 function fillHoles<Item>(list: readonly (Item | undefined)[], filling: Item): Item[] {
   return Array.from(list, (item) => item ?? filling)
 }
@@ -102,7 +102,7 @@ function trimRow(row: CellValue[]): CellValue[] {
   return row.slice(0, row.findLastIndex((value) => value !== null) + 1)
 }
 
-/** As the file describes the sheet, also beyond what was read. */
+/** Reads the extent that the file gives to the sheet, also beyond what was read. */
 function readExtent(sheet: WorkSheet): Partial<CellRange> {
   const extent = sheet['!fullref'] ?? sheet['!ref']
   return extent ? readRange(extent) : {}

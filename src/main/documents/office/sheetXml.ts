@@ -23,7 +23,7 @@ interface Row {
   /** Where it stands in the file. */
   start: number
   end: number
-  /** In place of what stands there, once it has changed. */
+  /** The new text in place of what stands there, once it has changed. */
   text?: string
 }
 
@@ -48,7 +48,7 @@ const NEIGHBOURS = 100
  * read as text: sheets can be very long.
  */
 export class SheetXml {
-  /** Of the element names, such as "x:". */
+  /** The prefix of the element names, such as "x:". */
   readonly #prefix: string
   readonly #bytes: Buffer
   /** What comes before the rows, and after them. */
@@ -168,7 +168,7 @@ export class SheetXml {
     return { column, tag, content }
   }
 
-  /** A date is written as the other dates around it are, unless the cell is one for texts. */
+  /** Finds the style of a date, which is that of the other dates around it, unless the cell is one for texts. */
   #findDateStyle({ row, column }: CellChange, styles: CellStyles): string | undefined {
     const readStyle = (at: number) => {
       const cell = this.#readCells(this.#rows[at]!).find((one) => one.column === column)
@@ -191,7 +191,7 @@ export class SheetXml {
     return undefined
   }
 
-  /** Only programs that know all formulas may change a part of an array. */
+  /** Fails for a part of an array, which only programs that know all formulas may change. */
   #refuseArrays(changes: readonly CellChange[]): void {
     const pattern = new RegExp(String.raw`<${this.#prefix}f\b[^>]*\st="(?:array|dataTable)"[^>]*>`, 'g')
     for (const row of this.#listRowsWith('t="array"', 't="dataTable"')) {
@@ -273,7 +273,7 @@ export class SheetXml {
     })
   }
 
-  /** Rows that do not exist are added. */
+  /** Rewrites the cells of rows. Those that do not exist are added. */
   #rewriteRows(indexes: readonly number[], rewrite: (row: number, cells: Cell[]) => Cell[]): void {
     if (indexes.length === 0) return
     this.isChanged = true
@@ -310,7 +310,7 @@ export class SheetXml {
     return rows
   }
 
-  /** Rows that have not changed and follow each other are one piece. */
+  /** Joins the rows. Those that have not changed and follow each other are one piece. */
   #joinRows(rows: readonly Row[]): Buffer[] {
     const pieces: Buffer[] = []
     let from = 0

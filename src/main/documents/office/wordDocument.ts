@@ -22,7 +22,7 @@ export async function readWord(bytes: Uint8Array): Promise<WordText> {
 /** Its title is only the name of the file, which the document does not show. */
 const WORD_TEMPLATE = '<!doctype html><title>{{titulo}}</title><main>{{contenido}}</main>'
 
-/** As a page that people read. Files that the document only links to stay out of it. */
+/** Makes a page that people read. Files that the document only links to stay out of it. */
 export async function readWordAsHtml(bytes: Uint8Array, title: string): Promise<WordPreview> {
   const options = { externalFileAccess: false }
   const { value, messages } = await convert(bytes, (buffer) => mammoth.convertToHtml({ buffer }, options))

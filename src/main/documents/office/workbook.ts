@@ -6,7 +6,7 @@ import { escapeXml, readAttribute, setAttribute } from './xml.ts'
 
 interface SheetPart {
   name: string
-  /** Of the part that holds its cells. */
+  /** The path of the part that holds its cells. */
   path: string
 }
 
@@ -52,7 +52,7 @@ export class Workbook {
     return /^(?:1|true)$/.test(readAttribute(properties ?? '', 'date1904') ?? '')
   }
 
-  /** Those with cells, in the order of their tabs. */
+  /** Lists the sheets with cells, in the order of their tabs. */
   listSheets(): SheetPart[] {
     const targets = new Map(
       listTags(this.#relations, 'Relationship')
