@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
+import { copyDb } from './dbCopy.ts'
 import { inTransaction, isSqliteBusyError, loadSqliteDb, withSqliteBusyRetry } from './index.ts'
 
 let folder: string
@@ -22,6 +23,20 @@ test('a database is made with its folders, and a failed transaction leaves nothi
   expect(reopened.prepare('SELECT text FROM notes').all()).toEqual([{ text: 'kept' }])
   expect(reopened.prepare('SELECT text FROM notes WHERE id = ?').get(7)).toBeNull()
   reopened.close()
+})
+
+test('two processes can copy a database at the same time', async () => {
+  const path = join(folder, 'notes.db')
+  const copy = `${path}.backup`
+  const db = loadSqliteDb(path)
+  db.exec('CREATE TABLE notes (text TEXT)')
+  db.prepare('INSERT INTO notes VALUES (?)').run('kept')
+  await Promise.all([copyDb(path, copy), copyDb(path, copy)])
+  db.close()
+
+  const copied = loadSqliteDb(copy)
+  expect(copied.prepare('SELECT text FROM notes').all()).toEqual([{ text: 'kept' }])
+  copied.close()
 })
 
 function attempt(error: unknown, failures: number): { runs: number; thrown?: unknown } {

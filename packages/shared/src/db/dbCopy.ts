@@ -1,6 +1,7 @@
-import { rmSync, statSync, utimesSync } from 'node:fs'
+import { statSync, utimesSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { backup, DatabaseSync } from 'node:sqlite'
-import { removeQuietly, renameOver } from '../storage/index.ts'
+import { removeHalfWrittenFiles, removeQuietly, renameOver, temporaryPath } from '../storage/index.ts'
 import { isDbReadable } from './damagedDb.ts'
 
 /** More than any database has, so that writers never make the copy begin again. */
@@ -13,8 +14,9 @@ const ALL_PAGES = 2 ** 31 - 1
 export async function copyDb(path: string, copy: string): Promise<void> {
   const startedAt = new Date()
   if (findLastChange(path) < findLastChange(copy)) return
-  const unfinished = `${copy}.new`
-  rmSync(unfinished, { force: true })
+  removeHalfWrittenFiles(dirname(copy))
+  // Another process may copy the same database at the same time.
+  const unfinished = temporaryPath(copy)
   const source = new DatabaseSync(path)
   try {
     await backup(source, unfinished, { rate: ALL_PAGES })
