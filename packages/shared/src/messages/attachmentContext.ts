@@ -1,3 +1,4 @@
+import { parseJson } from '../json/index.ts'
 import { type AttachmentRef, isPicture } from './attachment.ts'
 
 /** A file that was sent with a message. The agent finds it by its id. */
@@ -18,7 +19,10 @@ export function formatAttachmentContext(attachments: readonly AttachmentReferenc
   return ATTACHMENTS_HEADER + JSON.stringify(list) + ATTACHMENTS_FOOTER
 }
 
-/** Parts what the person wrote from the attachments. Nothing for a message without a list that can be trusted. */
+/**
+ * Splits a message into what the person wrote and its attachments. Answers nothing for one that does not end in a valid
+ * list.
+ */
 export function parseAttachmentContext(
   prompt: string,
 ): { text: string; attachments: AttachmentReference[] } | undefined {
@@ -45,7 +49,7 @@ export function withAttachmentNames(text: string, attachments: readonly Attachme
   return names.length > 0 ? text + NAMES_MARK + names.join(', ') : text
 }
 
-/** Parts such a message again, for whoever shows the names in a way of their own. */
+/** Splits off the names that `withAttachmentNames` has added. */
 export function splitAttachmentNames(message: string): { text: string; names?: string } {
   const start = message.lastIndexOf(NAMES_MARK)
   if (start === -1) return { text: message }
@@ -57,18 +61,9 @@ function findList(message: string): { attachments: AttachmentReference[]; start:
   const start = message.lastIndexOf(ATTACHMENTS_HEADER)
   const listEnd = start === -1 ? -1 : message.indexOf(ATTACHMENTS_FOOTER, start)
   if (listEnd === -1) return undefined
-  const attachments = parseList(message.slice(start + ATTACHMENTS_HEADER.length, listEnd))
-  const areValid = attachments.length > 0 && attachments.every(isAttachmentReference)
+  const attachments = parseJson(message.slice(start + ATTACHMENTS_HEADER.length, listEnd))
+  const areValid = Array.isArray(attachments) && attachments.length > 0 && attachments.every(isAttachmentReference)
   return areValid ? { attachments, start, end: listEnd + ATTACHMENTS_FOOTER.length } : undefined
-}
-
-function parseList(json: string): unknown[] {
-  try {
-    const parsed: unknown = JSON.parse(json)
-    return Array.isArray(parsed) ? parsed : []
-  } catch {
-    return []
-  }
 }
 
 function isAttachmentReference(value: unknown): value is AttachmentReference {

@@ -45,7 +45,6 @@ export function parseToolInput(assembly: ToolCallAssembly): ParsedToolInput {
 
 function parseToolArguments(text: string): ParsedToolArguments {
   const trimmed = text.trim()
-  if (trimmed === '') return { ok: false, error: 'Tool call arguments were empty.' }
   try {
     return { ok: true, value: JSON.parse(trimmed) }
   } catch {

@@ -3,7 +3,10 @@ import { Worker } from 'node:worker_threads'
 
 const IDLE_MS = 60_000
 
-/** Does work of one kind in threads of its own, so that nobody waits who has nothing to do with it. The last thread stays for a while. */
+/**
+ * Runs the tasks of one program in worker threads, so that they do not block this one. The last thread stays for a minute,
+ * for the next task.
+ */
 export class SpareThread {
   readonly #program: URL
   readonly #maxMemoryMb: number
@@ -57,7 +60,10 @@ export class SpareThread {
     if (this.#idle) void thread.terminate()
     else {
       this.#idle = thread
-      this.#timer = setTimeout(() => void this.#take().terminate(), IDLE_MS).unref()
+      this.#timer = setTimeout(() => {
+        this.#idle = undefined
+        void thread.terminate()
+      }, IDLE_MS).unref()
     }
   }
 }
