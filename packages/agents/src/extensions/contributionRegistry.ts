@@ -31,7 +31,7 @@ interface ActiveExtension {
   contributions: Contributions
 }
 
-/** What the extensions of one session bring, in the order of the extensions. */
+/** What the extensions of one session have registered, in the order of the extensions. */
 export class ContributionRegistry {
   readonly #extensions: readonly SessionExtension[]
   readonly #context: ExtensionSetupContext

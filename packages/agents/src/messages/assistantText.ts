@@ -2,7 +2,7 @@ import { TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from '@loomdesk/engine
 
 export interface AssistantTextLimits {
   maxAssistantTextChars: number
-  /** For an answer in which the same goes round and round. */
+  /** For an answer that repeats the markup of tool calls. */
   maxAssistantToolMarkupChars: number
 }
 

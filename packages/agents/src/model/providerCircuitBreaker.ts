@@ -1,4 +1,4 @@
-/** So many operations in a row have given up. */
+/** The circuit of a provider opens after this many failed operations in a row. */
 const OPENING_FAILURES = 3
 const COOL_DOWN_MS = 30_000
 

@@ -10,7 +10,7 @@ export interface ReliabilityTarget {
   capabilities: readonly string[]
 }
 
-/** What was done to bring an operation to a good end. */
+/** A retry of an operation, or its move to another model. */
 export type ReliabilityEvent =
   | {
       type: 'retry_scheduled'

@@ -31,7 +31,7 @@ const TELLING_WAIT_MS = 60_000
 /** Says why a run has failed, and until when the provider wants to be left alone. */
 export function describeTurnFailure(error: Error, now: number): TurnFailure {
   const { message } = error
-  // The end of the answer.
+  // The "finish" event of the answer.
   const { status: given, retryAfterMs = 0, failureKind, hadImages } = isRecord(error.cause) ? error.cause : {}
   const status = typeof given === 'number' ? given : undefined
   // The host may say by itself what its refusal is about.

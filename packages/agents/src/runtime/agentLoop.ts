@@ -251,7 +251,7 @@ export class AgentLoop {
     }
   }
 
-  /** Counts what does not say how long the conversation is. Answers the event that tells of it. */
+  /** Counts usage that is no measure of the conversation's length, see `isAside`. Answers its event. */
   #countAside(report: UsageReport) {
     const { state } = this.#scope
     const { iteration, usage: usageSoFar } = state.snapshot
@@ -260,7 +260,7 @@ export class AgentLoop {
     return { type: 'usage-updated', iteration, usage, report, isAside: true } as const
   }
 
-  /** For work that nobody waits for: it may still talk when the run has ended, and is not heard then. */
+  /** Emits an event of work that may outlive the run. Once the run has ended, the event is dropped. */
   #tell(event: Parameters<RunScope['emit']>[0]): void {
     const scope = this.#scope
     if (scope.isRunning) scope.emit(event).catch((error) => scope.logFailure(error))

@@ -283,7 +283,7 @@ export interface BeforeModelControl {
   stop?: boolean
   /** Sent in place of the request's messages. */
   messages?: readonly AgentMessage[]
-  /** Laid over the request's options. */
+  /** Merged into the request's options. */
   options?: AgentModelOptions
   /** Tells the model something, with this request and all later ones of the run. */
   context?: string

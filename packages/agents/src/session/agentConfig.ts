@@ -80,7 +80,7 @@ export interface AgentConfig extends ConnectionConfig {
   onMistakeLimit?: DecideOnMistakes
 
   extensions?: readonly SessionExtension[]
-  /** What they learn beside the session's id. */
+  /** What the extensions learn besides the session's id. */
   extensionContext?: Omit<ExtensionSetupContext, 'session'>
   hooks?: AgentRuntimeHooks
   /** Whether a failing extension fails the run ("throw") or is reported while the session goes on without it. */

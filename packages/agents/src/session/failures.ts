@@ -1,4 +1,4 @@
-/** Waits for all of it. Answers what went wrong. */
+/** Waits until all of the work has settled. Answers the errors. */
 export async function settleAll(work: readonly Promise<unknown>[]): Promise<unknown[]> {
   const results = await Promise.allSettled(work)
   return results.filter((result) => result.status === 'rejected').map(({ reason }) => reason)

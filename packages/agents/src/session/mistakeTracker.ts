@@ -67,7 +67,7 @@ export class MistakeTracker {
     return { action, message, reason: reason ?? message }
   }
 
-  /** Something went well. */
+  /** Starts the count anew after a success. */
   reset(): void {
     this.#consecutiveMistakes = 0
   }

@@ -26,7 +26,7 @@ export interface RetryNotice {
 export interface SessionModel extends AgentModel {
   /** What is known of the model. The provider may tell it only once it is connected. */
   getInfo(): ModelInfo | undefined
-  /** The same, connected if need be. A connection that fails says so at the first request. */
+  /** Like `getInfo`, but connects first if need be. A connection that fails is reported by the first request. */
   readInfo(): Promise<ModelInfo | undefined>
   dispose(): Promise<void>
 }

@@ -4,13 +4,13 @@
  */
 export type DstPolicy = 'skip' | 'shift-forward' | 'run-once'
 
-/** What becomes of fires that nobody was there for: none runs, one runs in place of all, or the catch-up policy decides. */
+/** What becomes of missed fires: none runs, one runs in place of all, or the catch-up policy decides. */
 export type MisfirePolicy = 'skip' | 'run-once' | 'catch-up'
 
 /** Which missed fires run late: none, the newest one, or all up to a limit, of which the newest count. */
 export type CatchUpPolicy = 'none' | 'latest' | 'all'
 
-/** What a fire does while an earlier run is at work: it is left out, takes its place, runs beside it, or waits. */
+/** What becomes of a fire while an earlier run is active: it is skipped, replaces that run, runs beside it, or waits. */
 export type OverlapPolicy = 'skip' | 'replace' | 'allow' | 'queue'
 
 /** Whose runs count together for the limit of runs at a time: those of one automation, or of all that have one owner. */
@@ -22,7 +22,7 @@ export interface ScheduleOwner {
   id: string
 }
 
-/** "model-session" is an agent at work. The others need none. */
+/** Only "model-session" runs an agent. */
 export type ScheduleTargetType = 'model-session' | 'background-job' | 'maintenance' | 'notification'
 
 /** What the runs of an automation drive. */
@@ -30,7 +30,7 @@ export interface ScheduleTarget {
   type: ScheduleTargetType
   id: string
   variant?: string
-  /** For the target alone. */
+  /** Read by the target alone. */
   config?: unknown
 }
 

@@ -25,8 +25,8 @@ export interface RewindReport {
   /** Those of `filesRestored` that hold changes of the person as well, which go with them. */
   filesShared?: string[]
   /**
-   * Those that git ignores and agents have edited: what an undo puts back, and what somebody has changed since. What commands
-   * did to such files nobody knows. A restore leaves them all.
+   * Files that git ignores and agents have edited: those that an undo puts back, and those that somebody has changed since.
+   * What commands did to such files is not recorded. A restore leaves them all.
    */
   ignoredFiles?: { restored: string[]; kept: string[] }
   /** Changed files of more than 50 MB that are not committed. Nobody knows how they were, so they stay. */
@@ -36,7 +36,7 @@ export interface RewindReport {
    * "team_memory_decision_required": the caller has to say what becomes of what the team has learnt since.
    */
   blockedReasons: ('team_memory_decision_required' | 'workspace_dirty')[]
-  /** For a caller that has said what else it keeps of the session. */
+  /** Only for a caller that has handed in a `RewindState`. */
   effects?: RewindEffects
 }
 
@@ -92,7 +92,7 @@ export interface WorkspaceDiffEntry {
   leftContent: string
   /** The text now. */
   rightContent: string
-  /** Why neither text is here. Whoever wrote the empty ones into the file would lose it. */
+  /** Why both texts are empty although there is a file. Never write them back. */
   leftOut?: 'binary' | 'large'
 }
 

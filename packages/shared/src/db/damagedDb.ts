@@ -3,8 +3,9 @@ import { preserveCorruptFile, renameOver, tellDamagedFile, withFileLockSync } fr
 import { isSqliteDamageError, loadSqliteDb } from './sqliteDb.ts'
 
 /**
- * Makes room for a new database after `error`, and answers where the damaged one is kept. Nothing when the database can be
- * read: another process was faster. Close your own connection before. With a `copy` that can be read, that takes the place.
+ * Moves a damaged database aside, and answers where it is kept. Throws `error` when it cannot be moved. Answers nothing when
+ * the database can be read, since another process has replaced it already. Close your own connection before. A `copy` that
+ * can be read takes the place of the damaged one.
  */
 export function setDamagedDbAside(path: string, error: unknown, copy?: string): string | undefined {
   return withFileLockSync(path, () => {

@@ -2,7 +2,7 @@ import { existsSync, statSync } from 'node:fs'
 import { isDbReadable, setDamagedDbAside } from './damagedDb.ts'
 import { copyDb } from './dbCopy.ts'
 
-/** At most the work of so long is lost with a database that is damaged while it is open. */
+/** A database that is damaged while it is open loses the changes since its last copy. */
 const COPY_MS = 5 * 60 * 1000
 
 interface Repair {
@@ -18,7 +18,7 @@ interface Log {
 
 /** Keeps a copy beside a database, and puts it in the place of a damaged one. */
 export class LastGoodCopy {
-  /** What was damaged. Open the database after it is known. */
+  /** Set when the constructor has found the database damaged and moved it aside. So open the database afterwards. */
   readonly repair: Repair | undefined
   readonly #file: string
   readonly #copy: string
@@ -40,7 +40,7 @@ export class LastGoodCopy {
     return this.#copyOnce()
   }
 
-  /** Takes the last changes along. Close the database before. */
+  /** Stops the timer and copies the last changes. Close the database before. */
   async close(): Promise<void> {
     clearInterval(this.#timer)
     await this.#copying

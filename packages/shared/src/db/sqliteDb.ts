@@ -48,8 +48,8 @@ export function loadSqliteDb(
 }
 
 /**
- * Connections share an index in a file of its own, for which a full disk has no room, so that nothing could even be read.
- * One that keeps the database to itself does without.
+ * Connections share an index in the "-shm" file. A full disk has no room for it, so that nothing could even be read. A
+ * connection with an exclusive lock does without that file.
  */
 function openDatabase(filePath: string, options: { timeout: number; readOnly: boolean }): DatabaseSync {
   const database = openConnection(filePath, options)

@@ -35,7 +35,7 @@ export class WriteQueue {
     return undefined
   }
 
-  /** Gives what waits so much time, and drops the rest. Answers how many writes that were. */
+  /** Waits for the queued writes for at most `patienceMs`. Answers how many it has dropped then. */
   async close(patienceMs: number): Promise<number> {
     const deadline = performance.now() + patienceMs
     while (this.isWaiting && performance.now() < deadline) await sleep(RETRY_MS)

@@ -1,6 +1,6 @@
 import type { PromptCacheDiagnosis } from '../model/index.ts'
 
-/** What somebody has seen at one point of a call's way, or of a part of the application. */
+/** The finding for one stage of a tool call, or for one component of the application. */
 export interface DiagnosticStage {
   status: 'pass' | 'blocked' | 'unknown'
   /** For programs: "runtime-executor-deferred". */
@@ -8,7 +8,7 @@ export interface DiagnosticStage {
   metadata?: Record<string, unknown>
 }
 
-/** The way of a call, from its beginning. */
+/** The stages of a tool call, in their order. */
 export type ToolStage = 'routing' | 'permission' | 'capability' | 'schema' | 'executor' | 'presenter' | 'bridge'
 
 /** What a session needs of the application. */
@@ -27,7 +27,7 @@ interface FirstFailure<Name> {
   firstFailure?: { name: Name; stage: DiagnosticStage }
 }
 
-/** How the provider's cache has taken the last request. */
+/** What the provider's cache has made of the last request. */
 export type PromptCacheSummary = Pick<
   PromptCacheDiagnosis,
   'changedSegments' | 'classification' | 'providerId' | 'sequence' | 'strategy'

@@ -13,7 +13,8 @@ export interface CoreSessionEventPayloads {
   agent_event: {
     sessionId: string
     event: SessionStreamEvent
-    /** Set for a member of a squad. */ squadAgentId?: string
+    /** Set for a member of a squad. */
+    squadAgentId?: string
   }
   /**
    * Output of a named stream. What comes on "agent" repeats an "agent_event", for a subscriber that asks for it. On

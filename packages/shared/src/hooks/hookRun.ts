@@ -11,7 +11,7 @@ export type HookEvent =
   | 'agent_abort'
   | 'session_shutdown'
 
-/** How the hooks of one moment have gone. */
+/** How all hooks of one event have ended. */
 export interface HookRunSummary {
   sessionId: string
   /** The conversation of the agent at whose work they ran. */

@@ -1,10 +1,10 @@
-/** Why a file does not count, or only as it was before. */
+/** Why a file of instructions or hooks is not used, or only in its last readable version. */
 export interface InstructionProblem {
   /**
-   * It leads out of the project, is larger than the limit, or too much together with those before it. There are too many, or
-   * it cannot be read. A program must be a file of its own, and some need Windows.
+   * "outside": a link leads out of the project. "large", "together", "many": it exceeds the limit for one file, for the size
+   * of all, or for their number. "noFile": a hook is no file of its own. "windows": it only runs there.
    */
   reason: 'outside' | 'large' | 'together' | 'many' | 'unreadable' | 'noFile' | 'windows'
-  /** The limit, or what reading it has met. */
+  /** The limit, or the error of reading the file. */
   detail?: string
 }

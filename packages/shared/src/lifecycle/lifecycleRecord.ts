@@ -13,7 +13,7 @@ export interface ResourceRevision {
   revision: number
 }
 
-/** What is told of a change in the life of something, in the same form by all of the engine. */
+/** One change of state, such as the end of a job. All of the engine reports it in this form. */
 export interface LifecycleRecord {
   state: string
   reasonCode: string
@@ -30,7 +30,7 @@ type LifecycleInput = Partial<LifecycleRecord> & Pick<LifecycleRecord, 'state'>
 
 const MAX_IDENTIFIER = 256
 
-/** Somebody holds on to a state that is no longer the newest. */
+/** The optimistic lock has failed: the resource has changed since the caller read its revision. */
 export class RevisionConflictError extends Error {
   override readonly name = 'RevisionConflictError'
   readonly expected: ResourceRevision
@@ -43,7 +43,7 @@ export class RevisionConflictError extends Error {
   }
 }
 
-/** Checks what is told, and leaves out what is not known. */
+/** Validates a record and fills in its defaults. Absent fields stay absent. */
 export function createLifecycleMetadata(input: LifecycleInput): LifecycleRecord {
   const { state, reasonCode, at = Date.now(), owner, resourceRevision, idempotencyKey, metadata } = input
   const cleanupBoundaryId = input.cleanupBoundaryId?.trim()

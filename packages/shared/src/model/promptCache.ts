@@ -13,11 +13,11 @@ export interface PromptCacheDiagnosis {
   classification: 'baseline' | 'stable' | 'legitimate_change' | 'reorder' | 'not_supported'
   /** Such as "systemPrompt". */
   changedSegments: string[]
-  /** The how manieth request of its session it is, from 1. */
+  /** The number of the request in its session, from 1. */
   sequence: number
 }
 
-/** How often each came about since the process has started. */
+/** How often each classification was found since the process has started. */
 export interface PromptCacheMetrics {
   observations: number
   baselines: number

@@ -1,4 +1,4 @@
-/** Whoever reads a later end has read it wrongly. */
+/** The furthest end of a limit that is believed. A later one was misread. */
 export const LONGEST_RATE_LIMIT_MS = 366 * 86_400_000
 
 /** How much of one limit is used. What a provider does not say is absent. */

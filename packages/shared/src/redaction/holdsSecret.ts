@@ -1,6 +1,6 @@
 import { listSecretForms } from './secretForms.ts'
 
-/** What stands in an address may be an address itself. */
+/** An address inside the query of another one is encoded twice. */
 const MOST_ENCODINGS = 3
 
 /** Whether a secret stands in what a program sends, also where it was encoded once more. */

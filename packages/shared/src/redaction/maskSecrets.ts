@@ -35,12 +35,12 @@ function listParts(text: string, length: number): string[] {
 /** Shorter ones would take half of an ordinary text with them. */
 const SHORTEST_SECRET = 4
 
-/** The same for secrets that stand there whole, and fast enough for the output of programs. */
+/** Masks secrets only where they stand as a whole. That is fast enough for the output of programs. */
 export function maskWholeSecrets(text: string, secrets: readonly string[], marker: string): string {
   return createWholeSecretsMask(secrets, marker)(text)
 }
 
-/** For many texts: to list the forms of all secrets takes longer than to look for them in a short text. */
+/** `maskWholeSecrets` for many texts: listing the forms of all secrets takes longer than searching a short text. */
 export function createWholeSecretsMask(secrets: readonly string[], marker: string): (text: string) => string {
   const mask = new SecretMask(
     secrets.filter((secret) => secret.length >= SHORTEST_SECRET),

@@ -1,7 +1,7 @@
 import { StringDecoder } from 'node:string_decoder'
 import { listSecretForms } from './secretForms.ts'
 
-/** So much output is looked through at once. */
+/** How much output is searched at once. */
 const PIECE_CHARS = 256 * 1024
 
 /**

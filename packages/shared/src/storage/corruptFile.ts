@@ -69,7 +69,7 @@ function reserveGeneration(path: string): string {
 const keptPaths: string[] = []
 const listeners = new Set<(keptPath: string) => void>()
 
-/** Says where a damaged file is kept that a person may miss. */
+/** Reports to `onDamagedFile` where a damaged file is kept that a person may miss. */
 export function tellDamagedFile(keptPath: string): void {
   keptPaths.push(keptPath)
   for (const listener of listeners) listener(keptPath)
@@ -140,7 +140,7 @@ const MAX_ATTEMPTS = 10
 
 const PAUSE_MS = 20
 const MAX_PAUSES = 50
-/** So long after a write, the next one may follow. */
+/** A file that was written this recently may still be being written. */
 const QUIET_MS = 200
 
 /** Many editors, and a shell's ">", empty a file before they write it. */

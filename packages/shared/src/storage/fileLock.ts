@@ -43,7 +43,7 @@ export async function withFileLock<T>(
   }
 }
 
-/** The same for a section that waits for nothing. The whole thread stands still until the lock is free. */
+/** `withFileLock` for a synchronous section. Blocks the whole thread until the lock is free. */
 export function withFileLockSync<T>(
   path: string,
   section: () => T,

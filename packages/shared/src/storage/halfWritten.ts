@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { removeQuietly } from './durable.ts'
 import { processExists } from './processIdentity.ts'
 
-/** Removes what writers that were killed have left in a folder, see `temporaryPath`. The folder may have gone meanwhile. */
+/** Removes the temporary files of killed processes from a folder, see `temporaryPath`. The folder may be missing. */
 export function removeHalfWrittenFiles(folder: string): void {
   for (const name of existsSync(folder) ? readdirSync(folder) : []) {
     const writer = /\.(\d+)\.[\da-f]{8}-[\da-f-]{27}\.tmp$/.exec(name)?.[1]

@@ -9,7 +9,7 @@ export function findTextStart(bytes: Uint8Array): number {
   return Math.max(0, start)
 }
 
-/** Where in such a piece to end: behind the last line break, else behind the last whole character. */
+/** Where in a piece of UTF-8 text to end: behind the last line break, else behind the last whole character. */
 export function findTextEnd(bytes: Uint8Array, begin: number): number {
   const lineEnd = bytes.lastIndexOf(LINE_FEED) + 1
   if (lineEnd > begin) return lineEnd

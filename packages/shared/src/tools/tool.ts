@@ -37,8 +37,10 @@ interface ToolConfig<Schema, Input> extends Omit<AgentTool, 'inputSchema' | 'sch
 }
 
 /**
- * Builds a tool. With a zod schema it gets its input checked, with JSON Schema just as the model wrote it. No model API takes one whose schema cannot describe an object: JSON Schema is refused at once, a zod schema
- * when it is first read. Turning hundreds of them into JSON Schema takes time, and few tools are ever shown to a model.
+ * Builds a tool. With a zod schema, `execute` gets checked input; with JSON Schema, what the model wrote.
+ *
+ * The schema has to describe an object, since no model API takes another one. JSON Schema is checked at once. A zod schema
+ * is translated and checked when `inputSchema` is first read: there are hundreds, and a model sees few of them.
  */
 export function createTool<Schema extends z.ZodType>(config: ToolConfig<Schema, z.output<Schema>>): AgentTool
 export function createTool(config: ToolConfig<Record<string, unknown>, unknown>): AgentTool
