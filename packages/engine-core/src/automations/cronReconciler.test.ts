@@ -228,3 +228,27 @@ test('a program may end while the files are still being read', async () => {
   await service.dispose()
   await expect(started).resolves.toBeUndefined()
 })
+
+test('automations that could not start can be started again', async () => {
+  const { dataDir, write } = openFiles()
+  write('builds.md', `---\n${HEAD}\n---\nLook.\n`)
+  const watched: string[] = []
+  const service = new CronService({
+    dbPath: ':memory:',
+    specs: { dataDir },
+    runtimeHandlers: { startSession: nobody, runPrompt: nobody, endSession: nobody },
+    // Called for the new file, and so in the first start alone.
+    onSpecChanged() {
+      throw new Error('The window has gone.')
+    },
+    watchFolder(folder) {
+      watched.push(folder)
+      return () => {}
+    },
+  })
+  onTestFinished(() => service.dispose())
+  await expect(service.start()).rejects.toThrow('The window has gone.')
+  expect(watched).toEqual([])
+  await service.start()
+  expect(watched).toHaveLength(1)
+})

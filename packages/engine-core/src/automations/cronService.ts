@@ -87,7 +87,12 @@ export class CronService extends ScheduleBook {
     if (this.#isDisposed) throw new Error('CronService disposed')
     if (this.#isStarted) return
     this.#isStarted = true
-    await this.#reconciler.reconcileAll()
+    try {
+      await this.#reconciler.reconcileAll()
+    } catch (error) {
+      this.#isStarted = false
+      throw error
+    }
     // It may have been stopped meanwhile.
     if (!this.#isStarted) return
     this.#watcher?.start()
