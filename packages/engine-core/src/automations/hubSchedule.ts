@@ -2,6 +2,7 @@ import {
   type CatchUpPolicy,
   type ConcurrencyScope,
   type DstPolicy,
+  isFilled,
   isRecord,
   type JsonObject,
   type MisfirePolicy,
@@ -322,10 +323,6 @@ function readTime(input: JsonObject, field: string): string | undefined {
   const time = /T.*(?:Z|[+-]\d\d:?\d\d)$/i.test(text) ? Date.parse(text) : Number.NaN
   if (Number.isNaN(time)) throw new Error(`${field} must be a time with its offset, such as 2026-12-31T18:00:00+01:00`)
   return new Date(time).toISOString()
-}
-
-function isFilled(value: unknown): value is string {
-  return typeof value === 'string' && value !== ''
 }
 
 function toMilliseconds(time: string | undefined): number | undefined {

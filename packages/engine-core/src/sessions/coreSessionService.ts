@@ -15,18 +15,11 @@ import {
   type TelemetryService,
 } from '@loomdesk/engine-shared'
 import { isSqliteBusyError, withSqliteBusyRetry, WriteQueue } from '@loomdesk/engine-shared/db'
-import { removeHalfWrittenFiles } from '@loomdesk/engine-shared/storage'
+import { getCurrentProcessIdentity, removeHalfWrittenFiles } from '@loomdesk/engine-shared/storage'
 import { FileSessionStore } from './fileSessionStore.ts'
 import { withOccRetry } from './occRetry.ts'
 import { peekPersistedMessagesFile, readPersistedMessagesFile } from './messagesFile.ts'
-import {
-  createOwnerCheck,
-  type DeadSession,
-  getOwnProcessIdentity,
-  markDeath,
-  STALE_REASON,
-  STALE_SOURCE,
-} from './sessionOwner.ts'
+import { createOwnerCheck, type DeadSession, markDeath, STALE_REASON, STALE_SOURCE } from './sessionOwner.ts'
 import {
   buildManifestFromRow,
   createTitleReader,
@@ -147,7 +140,7 @@ export class CoreSessionService implements SessionService {
       isSubagent: input.isSubagent ?? input.parentSessionId !== undefined,
       messagesPath,
       updatedAt: new Date().toISOString(),
-      processIdentity: getOwnProcessIdentity(),
+      processIdentity: getCurrentProcessIdentity(),
     }
     this.#writes.run(() => this.#store.upsertSession(row))
     const manifest = buildManifestFromRow(row)

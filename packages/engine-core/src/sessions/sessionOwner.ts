@@ -1,17 +1,10 @@
 import {
-  getProcessStartIdentity,
+  getCurrentProcessIdentity,
   isLegacyProcessOwnerAlive,
   isProcessOwnerAlive,
 } from '@loomdesk/engine-shared/storage'
 import type { SessionRow } from './sessionRow.ts'
 import type { SessionMetadata } from './types.ts'
-
-let ownIdentity: string | undefined
-
-/** Names this run of this process. */
-export function getOwnProcessIdentity(): string | undefined {
-  return (ownIdentity ??= getProcessStartIdentity(process.pid))
-}
 
 /**
  * Tells whether the process that runs a session still lives. Asking the operating system can take a second, so this
@@ -20,7 +13,8 @@ export function getOwnProcessIdentity(): string | undefined {
 export function createOwnerCheck(): (session: SessionRow) => boolean {
   const answers = new Map<string, boolean>()
   return ({ pid, processIdentity, updatedAt }) => {
-    if (pid === process.pid && processIdentity !== undefined && processIdentity === getOwnProcessIdentity()) return true
+    if (pid === process.pid && processIdentity !== undefined && processIdentity === getCurrentProcessIdentity())
+      return true
     const key = `${pid} ${processIdentity ?? updatedAt}`
     const answer =
       answers.get(key) ??
@@ -45,7 +39,7 @@ export interface DeadSession {
   source: string
 }
 
-/** What its metadata says of that. */
+/** The metadata by which a dead session is known. */
 export function markDeath({ pid, at, reason, source }: DeadSession): SessionMetadata {
   return {
     terminal_marker: reason,
