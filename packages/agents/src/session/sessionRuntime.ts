@@ -38,7 +38,7 @@ export interface SessionRuntimeOptions {
   ownsExtensions?: boolean
 }
 
-/** What a person sends in one go. */
+/** One message of a person, with its images and files. */
 export interface HumanTurn {
   userMessage: string
   /** The part of the message that the person typed, where the host has added something. */

@@ -44,14 +44,14 @@ export interface NewAttachment {
   /** Its owner. */
   deviceId: string
   name?: string
-  /** What the sender takes it for. */
+  /** The media type that the sender claims. */
   declaredMime?: string
 }
 
 interface AttachmentContent {
   /** Bytes, or the path of a file among those of the sessions, which becomes the attachment. */
   content: Uint8Array | string
-  /** What that has to be the SHA-256 of. */
+  /** The expected SHA-256 of the content. */
   checksum?: string
 }
 

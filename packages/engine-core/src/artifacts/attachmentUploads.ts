@@ -10,7 +10,7 @@ import type { SessionFiles } from './sessionFiles.ts'
 const UPLOAD_ID = /^upl_[A-Za-z\d-]{8,80}$/
 const RECORD_ID = /^upl_[A-Za-z\d-]{8,80}\.upload$/
 
-/** One that rests for so long is given up. Whoever still wants to send the file begins anew. */
+/** An upload that rests for so long is given up, and the file has to be sent anew. */
 const IDLE_MS = 24 * 60 * 60_000
 
 const recordSchema = z.object({
@@ -147,7 +147,7 @@ export class AttachmentUploads {
     return (await this.#list(sessionId)).filter((record) => record.deviceId === deviceId).map(toStatus)
   }
 
-  /** Removes what nobody has gone on with. */
+  /** Removes the uploads that have rested for `IDLE_MS`. */
   async cleanupIdle(sessionId: string): Promise<void> {
     const oldest = this.#needs.now() - IDLE_MS
     for (const record of (await this.#list(sessionId)).filter(({ updatedAt }) => updatedAt < oldest)) {

@@ -11,7 +11,7 @@ export function redactBackgroundText(text: string, secrets: readonly string[] = 
   return createTextRedactor(secrets)(text)
 }
 
-/** The same for many texts, without getting the secrets ready for each. */
+/** `redactBackgroundText` for many texts, with the secrets prepared once. */
 export function createTextRedactor(secrets: readonly string[]): (text: string) => string {
   const mask = createWholeSecretsMask(secrets, MARKER)
   return (text) =>

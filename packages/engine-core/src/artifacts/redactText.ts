@@ -16,7 +16,7 @@ export function redactText(value: string, secrets: readonly string[]): { text: s
   return { text, isRedacted: text !== value }
 }
 
-/** The same for UTF-8 text, which is never decoded: that takes most of the time. */
+/** `redactText` for UTF-8 bytes. They are never decoded, which would take most of the time. */
 export function redactBytes(bytes: Uint8Array, secrets: readonly string[]): { bytes: Uint8Array; isRedacted: boolean } {
   const encoded = secrets.map((secret) => Buffer.from(secret).toString('latin1'))
   const given = Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString('latin1')

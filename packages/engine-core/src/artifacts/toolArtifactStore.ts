@@ -147,7 +147,7 @@ export class ToolArtifactStore {
     return [...(await this.#needs.files.listManifests(sessionId, ARTIFACT_ID, manifestSchema)).values()]
   }
 
-  /** Removes what is kept no longer than up to there, and answers how many that were. */
+  /** Removes the artifacts whose retention ends at the boundary or before, and answers how many. */
   async purge(sessionId: string, boundary: ArtifactRetention): Promise<number> {
     const last = retentions.indexOf(boundary)
     const outdated = (await this.list(sessionId)).filter(({ retention }) => retentions.indexOf(retention) <= last)

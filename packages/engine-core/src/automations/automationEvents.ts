@@ -2,7 +2,7 @@ import { isRecord, type JsonObject, withoutUndefined } from '@loomdesk/engine-sh
 import type { CronEventLogRecord } from './cronRecords.ts'
 import { readPath } from './specMetadata.ts'
 
-/** Something that has happened, as whoever has seen it says it. */
+/** An event as its source reports it. */
 export interface AutomationEvent extends Pick<
   CronEventLogRecord,
   'attributes' | 'dedupeKey' | 'eventId' | 'eventType' | 'payload' | 'source' | 'subject' | 'workspaceRoot'
@@ -112,7 +112,7 @@ export class AutomationEventCatalog {
   }
 }
 
-/** Leaves out what cannot be meant. Events come from outside, so their fields may be anything. */
+/** Trims the texts of an event and drops fields of the wrong type. Events come from outside. */
 export function normalizeEvent(event: AutomationEvent, receivedAt: string): AutomationEvent {
   const [eventId, eventType, source] = [readText(event.eventId), readText(event.eventType), readText(event.source)]
   const subject = readText(event.subject) || undefined

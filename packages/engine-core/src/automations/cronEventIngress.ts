@@ -12,7 +12,7 @@ import {
 import type { CronEventLogRecord, CronRunRecord, CronSpecRecord } from './cronRecords.ts'
 import type { SqliteCronStore } from './sqliteCronStore.ts'
 
-/** An automation waits for the event and still does not run. */
+/** An automation that waits for the event, and why it does not run. */
 export interface SuppressedFire {
   specId: string
   reason: 'caused by the automation' | 'same event within the window' | 'cooling down'
@@ -20,10 +20,10 @@ export interface SuppressedFire {
 
 export interface IngestedEvent {
   event: CronEventLogRecord
-  /** It was known already, and has set off nothing more. */
+  /** The event was logged before, and has queued no further runs. */
   duplicate: boolean
   matchedSpecs: CronSpecRecord[]
-  /** Those included that waited already, and now stand for this event as well. */
+  /** Includes runs that were queued by an earlier event, and now stand for this one as well. */
   queuedRuns: CronRunRecord[]
   suppressions: SuppressedFire[]
 }
@@ -105,7 +105,7 @@ export class CronEventIngress {
     return { queued }
   }
 
-  /** The end of a run goes back to all that has led to the run. */
+  /** Adds the automations that have caused an event. The end of a run has the causes of that run. */
   #nameCauses(event: AutomationEvent): AutomationEvent {
     const runId = event.eventType === AUTOMATION_EVENT_RUN_FINISHED ? event.payload?.['runId'] : undefined
     const ofRun = typeof runId === 'string' ? this.#store.listCausesOfRun(runId) : []

@@ -145,7 +145,7 @@ export class CronEventStore extends CronRunStore {
     return this.#listCauses(`${CAUSES} WHERE run_id = ?1`, runId)
   }
 
-  /** The same for all runs that were at work in this time, or at its end. */
+  /** Like `listCausesOfRun`, for all runs that were active in this time. */
   listCausesBetween(fromIso: string, toIso: string): string[] {
     const runs = `${CAUSES}
       WHERE attempt_count > 0 AND coalesce(started_at, '') <= ?2 AND status`

@@ -25,7 +25,10 @@ export class CronMaterializer {
     this.#now = now
   }
 
-  /** Each fire is queued once, however many processes look. An automation whose next time cannot be told rests, and it alone. */
+  /**
+   * Each fire is queued once, however many processes look. An automation whose next time cannot be computed is suspended,
+   * and the others go on.
+   */
   materializeAll(): void {
     const now = this.#now()
     for (const spec of this.#store.listDueSpecs(new Date(now).toISOString())) {

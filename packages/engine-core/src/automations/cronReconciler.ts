@@ -55,7 +55,7 @@ export class CronReconciler {
     return this.#last
   }
 
-  /** Nothing uses the store any more then. Whoever has called hears of failures. */
+  /** Settles when this object no longer uses the store. Failures reach the callers of `reconcileAll`. */
   async waitUntilIdle(): Promise<void> {
     await this.#last.catch(() => {})
   }
@@ -137,7 +137,7 @@ export class CronReconciler {
     return true
   }
 
-  /** One whose next time cannot be told rests, and says why. */
+  /** Schedules an automation again. Where its next time cannot be computed, it keeps the reason and does not run. */
   #resume({ specId, nextRunAt }: CronSpecRecord): void {
     try {
       if (nextRunAt === undefined) this.#store.initializeScheduleNextRun(specId)
@@ -157,7 +157,7 @@ export class CronReconciler {
     if (isRetimed) this.#store.initializeScheduleNextRun(record.specId)
   }
 
-  /** Keeps what was known of the automation. */
+  /** Stores what is wrong with a file, and keeps what was known of its automation. */
   #refuse(source: { externalId: string; sourcePath: string; fileHash?: string }, error: unknown): void {
     const problem = formatError(error)
     const stored = this.#store.getSpecByExternalId(source.externalId)

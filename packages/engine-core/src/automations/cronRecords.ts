@@ -44,7 +44,7 @@ export interface CronSpec {
   eventFilters?: JsonObject
   /** An event of the same key within this time sets off nothing more. */
   dedupeWindowSeconds?: number
-  /** Nor does any event, for so long after the last one. */
+  /** For so long after a run was set off, no event sets off another one. */
   cooldownSeconds?: number
   /** How long it waits for further events of the same key before it runs. */
   debounceSeconds?: number

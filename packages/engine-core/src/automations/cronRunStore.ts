@@ -115,7 +115,9 @@ export class CronRunStore extends CronSpecStore {
     )
   }
 
-  /** The same for what the application shows: by the public id of an automation, and without those that were removed. */
+  /**
+   * Like `listRuns`, for what the application shows: by the public id of an automation, and without those that were removed.
+   */
   listScheduleRuns({ scheduleId, ...options }: { scheduleId?: string; status?: StatusFilter; limit?: number } = {}) {
     if (scheduleId !== undefined) {
       const specId = this.getSchedule(scheduleId)?.specId
@@ -155,8 +157,8 @@ export class CronRunStore extends CronSpecStore {
   }
 
   /**
-   * Looks only: whoever turns a run away leaves no trace on it. The oldest first. Those of busy automations can be left out,
-   * so that they hide no others.
+   * Reads due runs without claiming them, the oldest first. Those of busy automations can be left out, so that they hide no
+   * others.
    */
   peekDueRuns(options: { nowIso: string; limit?: number; exceptSpecIds?: readonly string[] }): CronRunRecord[] {
     const { nowIso, limit = 25, exceptSpecIds = [] } = options

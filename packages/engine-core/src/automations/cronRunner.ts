@@ -64,7 +64,7 @@ interface ActiveRun {
   stop: AbortController
   sessionId?: string
   work: AutomationWork
-  /** Nothing of it goes on. */
+  /** Settles when nothing works for the run any more. */
   ended: Promise<void>
   /** Somebody has written down how it has ended, or has put it back. */
   isSettled: boolean
@@ -153,7 +153,7 @@ export class CronRunner {
     })
   }
 
-  /** Whoever has died could tell nobody how its runs have ended. */
+  /** Ends or requeues the runs of dead processes, and reports their ends. */
   #takeUpDeadRuns(isAlone = false): void {
     const { store } = this.#options
     const others = store.listRuns({ status: 'running' }).filter(({ runId }) => !this.#active.has(runId))
@@ -222,7 +222,7 @@ export class CronRunner {
     return newest
   }
 
-  /** For one that never began. */
+  /** Cancels a run that has not begun. */
   #cancel({ runId, specId }: CronRunRecord, error: string): void {
     const { store } = this.#options
     store.completeRun(runId, { status: 'cancelled', error })
@@ -334,7 +334,7 @@ export class CronRunner {
     }
   }
 
-  /** How the run has gone is known already, and stays so when its session does not end well. */
+  /** Ends the session of a run. A failure is only logged, since the outcome of the run is known by then. */
   async #endSession(active: ActiveRun, sessionId: string, context: AutomationRunContext): Promise<void> {
     try {
       active.work = await this.#options.runtimeHandlers.endSession(sessionId, context)
@@ -390,7 +390,7 @@ export class CronRunner {
     })
   }
 
-  /** Whoever ends several runs ends them all, also where the end of one cannot be written down. */
+  /** Stores the end of a run, once. A failure is only logged, so that the ends of other runs are stored as well. */
   #settle(active: ActiveRun, write: () => void): void {
     if (active.isSettled) return
     active.isSettled = true
@@ -415,7 +415,9 @@ export class CronRunner {
     store.completeRun(runId, { status: 'failed', error: NOT_REPEATED, claimToken, ...session, ...report })
   }
 
-  /** What a run has taken that was cut short is known once its work has ended. By then, the process may have been killed. */
+  /**
+   * Adds the usage of a run that was cut short. It is known once the work has ended, too late for a process that is killed.
+   */
   #recordLateWork({ spec, claim: { run }, work }: ActiveRun): void {
     const { store } = this.#options
     try {
@@ -429,7 +431,10 @@ export class CronRunner {
     }
   }
 
-  /** Only when the run belongs to somebody else does its work end. What goes wrong once is tried again. */
+  /**
+   * Renews the lease of a run, and stops its work when another process has taken it over. After an error, the next renewal
+   * tries again.
+   */
   #renewLease(active: ActiveRun): void {
     const { run, claimToken } = active.claim
     const until = new Date(this.#now() + this.#leaseMs).toISOString()
@@ -442,7 +447,7 @@ export class CronRunner {
     }
   }
 
-  /** What has been done counts, also where the disk takes no report of it. */
+  /** Writes the report of a run. A failure is only logged: a full disk does not change how the run has ended. */
   #writeReport(spec: CronSpecRecord, run: CronRunRecord, data: RunReportData): string | undefined {
     try {
       return writeCronRunReport({ specs: this.#options.specs, run, spec, data })
@@ -489,19 +494,19 @@ function findRefusal(spec: CronSpecRecord, { triggerKind }: CronRunRecord): stri
   return spec.problem ?? (triggerKind === 'manual' ? 'the automation was paused' : 'skipped: the automation is paused')
 }
 
-/** Whose runs count together. */
+/** The group within which the runs of an automation are limited. */
 function concurrencyGroup({ specId, concurrencyScope, maxConcurrent, metadata }: CronSpecRecord): ConcurrencyGroup {
   const owner = concurrencyScope === 'owner' ? readScheduleOwner(metadata) : undefined
   return { key: owner ? `owner:${owner.scope}:${owner.id}` : `spec:${specId}`, maxConcurrent }
 }
 
-/** On which the automation works, where it makes no session of its own. */
+/** The existing session on which the automation works, if it starts none of its own. */
 function findTargetSession(target: ScheduleTarget | undefined): string | undefined {
   const { sessionId } = (target?.config ?? {}) as { sessionId?: unknown }
   return typeof sessionId === 'string' ? sessionId : undefined
 }
 
-/** What a service has to say that does not word it, such as how much it has removed. */
+/** Lists the data of a target that answers no message, such as how much was removed. */
 function describeData(data: unknown): string | undefined {
   if (!isRecord(data)) return undefined
   return Object.entries(data)

@@ -5,10 +5,10 @@ import type { CronReconciler } from './cronReconciler.ts'
 interface CronWatcherOptions {
   reconciler: Pick<CronReconciler, 'dir' | 'reconcileAll'>
   watchFolder: WatchFolder
-  /** How long nothing more has to change. */
+  /** How long the folder has to be quiet before it is read. */
   debounceMs?: number
   onReconciled(): void
-  /** It goes on watching. */
+  /** Told of a failure, after which the watcher goes on. */
   onError(error: unknown): void
 }
 
@@ -57,7 +57,7 @@ export class CronWatcher {
   }
 }
 
-/** Each run leaves one. */
+/** Each run leaves a report in the watched folder. */
 function isReport({ path }: { path: string }): boolean {
   return path.split('/').includes('reports')
 }

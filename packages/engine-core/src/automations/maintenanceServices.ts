@@ -18,7 +18,7 @@ interface MaintenanceService {
   execute: Maintain
 }
 
-/** What keeps house, by its id. */
+/** The maintenance services of this process, by their ids. */
 export class MaintenanceServiceRegistry {
   readonly #services = new Map<string, MaintenanceService>()
 

@@ -60,9 +60,9 @@ interface CheckpointSessions {
 /** How long a model's request takes until it has left. */
 const REQUEST_MS = 20
 
-/** What is kept of the files at the end of each turn, in no list. */
+/** The name of the files' state at the end of the last turn. It is no checkpoint of the list. */
 const TURN_END = 'turn-end'
-/** The same without what the person has changed since the turn, and an undo has left to them. */
+/** The name of the state in which the agent has left the files. It lacks changes of the person that an undo has kept. */
 const AGENT_END = 'agent-end'
 
 /**
@@ -180,8 +180,8 @@ export class Checkpoints {
   }
 
   /**
-   * Puts the files back alone: all of them or some, relative to the session's folder. When `follow` fails, which comes behind
-   * it, they are as before.
+   * Puts the files back alone: all of them or some, relative to the session's folder. `follow` runs afterwards. When it
+   * fails, the files are as before.
    */
   async restore(
     sessionId: string,
@@ -211,7 +211,10 @@ export class Checkpoints {
     )
   }
 
-  /** The same in full. Fails where there is nothing to take back. */
+  /**
+   * Like `previewRewind`, with the texts of the files and what else the undo would change. Fails where there is nothing to
+   * take back.
+   */
   async describeRewind(sessionId: string, runCount: number, kept: KeptState = { state: {} }): Promise<RewindPreview> {
     this.#needs.sessions.requireRest(sessionId)
     return this.#enqueue(sessionId, async (workspace) => {
@@ -425,7 +428,7 @@ export class Checkpoints {
     return new WorkspaceHistory({ folder, sessionId, root: this.#locate(sessionId) })
   }
 
-  /** Keeps the agents away that work with the same files. */
+  /** Works with the files while no agent and no other undo does. */
   #atRest<T>(sessionId: string, work: (workspace: WorkspaceHistory) => Promise<T>): Promise<T> {
     return this.#needs.sessions.change(sessionId, () => {
       this.#needs.sessions.requireRest(sessionId)
@@ -438,7 +441,10 @@ export class Checkpoints {
     })
   }
 
-  /** Folders outside of any repository have no checkpoints, and deleted sessions need none. */
+  /**
+   * Enqueues work whose failure is only logged. Folders outside of any repository have no checkpoints, and deleted sessions
+   * need none, so there it is not even that.
+   */
   #attempt(sessionId: string, failure: string, work: (workspace: WorkspaceHistory) => Promise<void>): Promise<void> {
     return this.#enqueue(sessionId, work).catch(async (error: unknown) => {
       if (isWithoutRepository(error) || !(await this.#needs.sessions.isKnown(sessionId))) return

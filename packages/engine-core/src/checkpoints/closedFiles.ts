@@ -37,7 +37,7 @@ export class ClosedFiles {
     if (!isDeepStrictEqual(modes, this.read())) writeJsonAtomic(this.#storePath, modes, undefined, { mode: 0o600 })
   }
 
-  /** Lets `write` put some of them back, which creates files for their owner alone, and then lets in whom they had let in. */
+  /** Runs `write`, which creates files that only their owner may read, and then gives the files their known modes back. */
   async whileWriting(paths: readonly string[], write: () => Promise<unknown>): Promise<void> {
     // Folders that `write` has to make would be closed as well.
     for (const path of paths) await mkdir(dirname(join(this.#folder, path)), { recursive: true }).catch(() => {})

@@ -19,8 +19,8 @@ import { ClosedFiles } from './closedFiles.ts'
 const MAX_BYTES = 50 * 1024 * 1024
 
 /**
- * They keep the disk busy. All files of a large folder at once would leave the process with hundreds of megabytes, and it would
- * start each program slower from then on.
+ * So many files are looked at in parallel, which keeps the disk busy. All files of a large folder at once would cost the
+ * process hundreds of megabytes, with which it starts each program slower from then on.
  */
 const LOOKS_AT_ONCE = 32
 
@@ -125,7 +125,7 @@ export class ExactRepository {
     else await this.#closed.whileWriting(closed, () => this.#git(args, { writesClosed: true }))
   }
 
-  /** The same for some of the paths, whatever has become of them since. */
+  /** Like `restore`, for some paths alone, also where they have changed since the last capture. */
   async restorePaths(to: string, paths: readonly string[]): Promise<void> {
     const args = ['--literal-pathspecs', 'restore', `--source=${to}`, '--staged', '--worktree']
     const write = (some: readonly string[], writesClosed: boolean) =>
@@ -244,7 +244,7 @@ export class ExactRepository {
     return { entries, present, gone, leftOut }
   }
 
-  /** Those of the session, or else those beside another one's index. */
+  /** The modes that this session has noted, or else those beside the index of another one. */
   #findNotes(index: string | undefined): ReturnType<ClosedFiles['read']> {
     const ofOther = index === undefined ? undefined : new ClosedFiles(this.#folder, closedBeside(index))
     return this.#closed.read() ?? ofOther?.read()

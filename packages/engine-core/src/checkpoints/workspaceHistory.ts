@@ -181,8 +181,8 @@ export class WorkspaceHistory {
   }
 
   /**
-   * Which of some files a state has left out by the rules that it had. It does not tell whether they were there, so nobody may
-   * remove them for it.
+   * Which of some files the ignore rules of a state leave out. Whether they existed then is unknown, so an undo must not
+   * remove them.
    */
   async listLeftOut(state: string, paths: readonly string[]): Promise<string[]> {
     if (paths.length === 0) return []
@@ -296,7 +296,7 @@ export class WorkspaceHistory {
     await this.#exact.restore(between, target)
   }
 
-  /** The same for some of the paths, whatever has become of them since. */
+  /** Like `restore`, for some paths alone, also where they have changed since the last capture. */
   async restorePaths(to: string, paths: readonly string[]): Promise<void> {
     if (paths.length > 0) await this.#exact.restorePaths(await this.#findTree(to), paths)
   }

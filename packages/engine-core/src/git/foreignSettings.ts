@@ -66,7 +66,10 @@ function withoutFilter(name: string): string {
   return name.endsWith('.required') ? 'false' : ''
 }
 
-/** At any depth. What `.gitmodules` names does not count, as git goes by the index. */
+/**
+ * Finds the repositories inside of a folder's repository, at any depth. Like git it goes by the index, and not by
+ * `.gitmodules`.
+ */
 async function listRepositoriesWithin(
   cwd: string,
   { index, signal }: Pick<Reading, 'index' | 'signal'>,
@@ -163,7 +166,7 @@ function divideFilters(settings: ReadonlyMap<string, string>) {
   )
 }
 
-/** The later ones count more. */
+/** The settings of these names in all scopes. Later ones override earlier ones. */
 async function listSettings(cwd: string, names: string, signal?: AbortSignal) {
   const list = ['config', '--null', '--show-scope', '--get-regexp', `^(${names})$`]
   const { stdout } = await startGit(cwd, list, { signal }).catch((error: unknown) => {

@@ -23,7 +23,7 @@ export interface WorkspaceManagerEvent {
   workspace: WorkspaceInfo
 }
 
-/** For a workspace that is known. Answers the manifest with it, where it is the current one if there was none. */
+/** Answers the manifest with the workspace, which becomes the current one if there was none. */
 export function upsertWorkspaceInfo(manifest: WorkspaceManifest, info: WorkspaceInfo): WorkspaceManifest {
   return WorkspaceManifestSchema.parse({
     ...manifest,

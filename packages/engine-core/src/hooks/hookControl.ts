@@ -5,8 +5,8 @@ import { formatError, isRecord, TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars }
 const MAX_CONTEXT_CHARS = 20_000
 
 /**
- * Reads what a hook has printed. All but its last line with the mark is free text, unless the whole is JSON. Only such a line can
- * be broken.
+ * Finds the answer in the output of a hook: the last line that begins with "HOOK_CONTROL", or else all of it, if it is JSON.
+ * Only a marked line that does not parse is an error.
  */
 export function parseStdout(output: string): { parsedJson?: unknown; parseError?: string } {
   const lines = output.split('\n').map((line) => line.trim())

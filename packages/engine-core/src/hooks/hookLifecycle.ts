@@ -16,7 +16,7 @@ import { type HttpHookRules, runHttpHook } from './runHttpHook.ts'
 export interface HookPlace {
   /** The folder that the person has opened. */
   projectPath: string
-  /** The same, or a worktree of it. */
+  /** Where the agents work: the project's folder or a worktree of it. */
   workspaceRoot: string
 }
 
@@ -49,7 +49,7 @@ export interface HooksNeeds extends InstructionHome, HookOptions {
   isConfirmed(hook: BroughtHook): boolean
   /** Hooks that the program itself brings. They run after those in files. */
   initialTargets?: HookTargets | undefined
-  /** Told how the hooks of each moment have gone. */
+  /** Told how the hooks of each event have ended. */
   onRunSummary?: ((summary: HookRunSummary) => void) | undefined
 }
 

@@ -47,7 +47,7 @@ export async function runHttpHook(
   }
 }
 
-/** Half an answer could be another one. */
+/** Refuses an answer that is too long. Cut, it could say something else. */
 async function readResponseBody(response: IncomingMessage, limit: number): Promise<string> {
   const chunks: Buffer[] = []
   let size = 0

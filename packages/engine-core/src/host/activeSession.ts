@@ -79,7 +79,7 @@ interface ActiveSessionOptions {
   /** Shared, since it knows which providers have trouble. */
   executor: ReliabilityExecutor
   usage: SessionUsage
-  /** Told what a run has used, for those that the agent works for. */
+  /** Told the usage of each run, which also counts for the agents above this one. */
   onUsage: (usage: RunUsage) => void
   /** Called once the session is over. Whoever waits for its end waits for this as well. */
   onReleased: () => Promise<void>
@@ -104,7 +104,9 @@ const MODEL_FIELDS = [
   'toolContextMetadata',
 ] as const
 
-/** An agent has one of them, by its model. The next model would bring the other one back. */
+/**
+ * The model decides which of them an agent has. They are removed together, or the next model would bring the other one back.
+ */
 const EDITING_TOOLS = ['editor', 'apply_patch']
 
 /** One live session: its agent, its turns and its transcript. */
@@ -123,7 +125,7 @@ export class ActiveSession {
   /** The turn in progress, or whatever else keeps the next one waiting. */
   #work: { stop: AbortController; done: Promise<unknown>; isTurn: boolean } | undefined
   #onMessageStored: (() => void) | undefined
-  /** On their way to the agent. */
+  /** Notes that the agent was given with a message that is not stored yet. */
   readonly #notes: TurnNotes[] = []
   /** Ends the wait after the agent's last word. */
   #endWait: (() => void) | undefined
@@ -197,7 +199,7 @@ export class ActiveSession {
     return this.#closing ? undefined : { config: this.#config, capabilities, source }
   }
 
-  /** In which its agent's files lie. */
+  /** The folder in which its agent works. */
   get folder(): string {
     return resolveWorkspacePath(this.#config)
   }
@@ -288,7 +290,7 @@ export class ActiveSession {
     if (next) await this.#begin(next)
   }
 
-  /** The same, for whoever cannot wait for it. */
+  /** Begins `takeNext` without waiting for it, and reports a failure. */
   drain(): void {
     const { sessionId, reports } = this.#options
     this.#endWait?.()
@@ -375,7 +377,10 @@ export class ActiveSession {
     }
   }
 
-  /** What waits behind a failed turn waits for a person, and so does what has waited since before this start. */
+  /**
+   * Gives the next prompt its turn after work that was no turn. After a failed turn, and before the first one, it waits for
+   * a person.
+   */
   #goOnAfterTurn(): void {
     const lastEnd = this.#lastInteractiveTurnFinishReason
     if (lastEnd !== undefined && lastEnd !== 'error') this.drain()
@@ -394,7 +399,7 @@ export class ActiveSession {
     return this.#isIdle && this.#config.takesNextPrompt?.() !== false
   }
 
-  /** Does one thing at a time. */
+  /** Runs a turn or other work that excludes turns. Rejects while some other is under way. */
   #occupy<Result>(work: (signal: AbortSignal) => Promise<Result>, isTurn = false): Promise<Result> {
     if (this.#closing) return Promise.reject(this.#stoppedError())
     if (this.#work) return Promise.reject(new Error(`Session ${this.#options.sessionId} is running a turn.`))
@@ -712,7 +717,7 @@ export class ActiveSession {
     this.#options.onUsage(usage)
   }
 
-  /** For what the agent does not know of. */
+  /** Reports an error for which the agent itself has no event. */
   #announceError(error: unknown, recoverable: boolean): void {
     const { name, message } = error instanceof Error ? error : new Error(formatError(error))
     this.#dispatchAgentEvent({ type: 'error', error: { name, message }, recoverable, iteration: 0 })

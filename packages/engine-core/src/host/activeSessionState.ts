@@ -79,7 +79,7 @@ export class ActiveSessionState {
     })
   }
 
-  /** Counts for a session that is stored later, too. */
+  /** Also changes the metadata of a session that is not stored yet. */
   updateMetadata(change: (metadata: SessionMetadata) => SessionMetadata): Promise<void> {
     return this.#afterOthers(() => this.#updateMetadata(change))
   }
@@ -159,7 +159,10 @@ export class ActiveSessionState {
     }
   }
 
-  /** From whom the session comes. Programs say it in the metadata of their own sessions, and a stored one stays whose it was. */
+  /**
+   * Who has started the session, and for whom it works. Programs can say so in the metadata of their sessions. A stored
+   * session keeps its origin.
+   */
   get #origin() {
     const { source, interactive, parent, stored, identifyAgent } = this.#options
     if (parent) {
@@ -184,7 +187,7 @@ export class ActiveSessionState {
     }
   }
 
-  /** Two changes of the metadata at once would lose one. */
+  /** Runs the writes one after the other: of two changes of the metadata at once, one would be lost. */
   #afterOthers(write: () => Promise<void>): Promise<void> {
     const result = this.#lastWrite.then(write)
     this.#lastWrite = result.catch(() => {})

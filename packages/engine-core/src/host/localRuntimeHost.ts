@@ -217,7 +217,10 @@ export class LocalRuntimeHost {
     return this.whileAtRest(sessionId, () => this.#replaceMessages(sessionId, messages))
   }
 
-  /** Takes the last messages out of a conversation, with what is told of them. Call it inside of `whileAtRest`. */
+  /**
+   * Removes the last messages from a conversation, and what its continuity record says of them. Call it inside of
+   * `whileAtRest`.
+   */
   async cutMessages(sessionId: string, remaining: readonly ProviderMessage[]): Promise<void> {
     await this.#replaceMessages(sessionId, remaining)
     try {

@@ -1,4 +1,4 @@
-/** Calls a listener of the program. One that fails harms nobody else, also when it does so later. */
+/** Calls a listener of the program. Its error, thrown or rejected, reaches `onFailure` alone. */
 export function notify<Value>(
   listener: (value: Value) => unknown,
   value: Value,

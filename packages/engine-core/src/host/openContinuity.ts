@@ -5,7 +5,7 @@ import {
 } from '../extensions/continuity/index.ts'
 import type { SessionConfig } from './types.ts'
 
-/** Gives a session an account of itself, where its program has named no more than the model that writes it. */
+/** Sets up the continuity record of a session whose program has only named the model that writes it. */
 export function openContinuity(
   config: SessionConfig,
   sessionId: string,

@@ -25,7 +25,7 @@ interface PromptReference {
  */
 export class PendingPrompts {
   readonly #queues = new Map<string, readonly WaitingPrompt[]>()
-  /** What agents have got of people, and no transcript is known to hold. */
+  /** Prompts of people that agents have received, until the stored transcript holds them. */
   readonly #handedOver = new Map<string, readonly WaitingPrompt[]>()
   readonly #options: PendingPromptsOptions
 
@@ -37,7 +37,10 @@ export class PendingPrompts {
     return this.#readOfPeople(sessionId).map(describePrompt)
   }
 
-  /** All that a crash would lose if nobody else kept it, in its order. */
+  /**
+   * The prompts that the stored transcript does not hold yet, in their order. A crash loses them, unless the caller keeps
+   * them.
+   */
   listUnstored({ sessionId }: { sessionId: string }): PendingPrompt[] {
     return [...(this.#handedOver.get(sessionId) ?? []).map(describePrompt), ...this.list({ sessionId })]
   }
@@ -130,13 +133,13 @@ export class PendingPrompts {
     return this.#deliver(sessionId, next, 'queue')
   }
 
-  /** The stored transcript holds these messages. */
+  /** Forgets the prompts that are among the messages of the stored transcript. */
   settle(sessionId: string, stored: readonly ProviderMessage[]): void {
     const { missing } = this.#compareHandedOver(sessionId, stored)
     this.#keepHandedOver(sessionId, missing)
   }
 
-  /** No agent goes on with anything but these messages. What is not among them waits again. */
+  /** Puts the prompts back into the queue that were taken for the agent and are not in its conversation. */
   takeBack(sessionId: string, conversation: readonly ProviderMessage[]): void {
     const { known, missing } = this.#compareHandedOver(sessionId, conversation)
     this.#keepHandedOver(sessionId, known)
@@ -150,7 +153,7 @@ export class PendingPrompts {
     queue.forEach(endUnbegun)
   }
 
-  /** The application does not want these turns later, when somebody goes on with the session. */
+  /** Drops the turns that the application has queued. They are not meant for a later start of the session. */
   clearOfApplication(sessionId: string): void {
     const queue = this.#readOfApplication(sessionId)
     if (queue.length > 0) this.#write(sessionId, this.#readOfPeople(sessionId))

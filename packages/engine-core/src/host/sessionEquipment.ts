@@ -34,7 +34,10 @@ interface Needs extends Pick<
   subAgents: SubAgentRuns
 }
 
-/** Gives a session's agent what its start asks for of all that lies on this machine. */
+/**
+ * Equips sessions with what their start asks for: hooks, rules, skills, MCP servers, checkpoints, sub-agents and stored
+ * keys.
+ */
 export class SessionEquipment {
   readonly instructions: UserInstructions
   readonly #needs: Needs

@@ -40,7 +40,7 @@ export class SessionTools {
     return [...this.#alwaysLoaded, ...loaded].map((tool) => this.#observe(tool))
   }
 
-  /** For a changed configuration. For example, it depends on the model which tools are built in. */
+  /** Applies a changed configuration. For example, the model decides which tools are built in. */
   configure(config: SessionConfig): void {
     const { capabilities = {} } = this.#options
     const { cwd, providerId, modelId, mode, toolPolicies, enableTools = true, removedTools = [] } = config

@@ -12,7 +12,7 @@ const shutdownReasons: ReadonlySet<string> = new Set([
   'vscode_webview_dispose',
 ])
 
-/** Whether a runtime ends as planned. Whoever says no reason has none that is out of the ordinary. */
+/** Whether a runtime ends as planned, which it also does when no reason is given. */
 export function isRuntimeLifecycleShutdownReason(reason?: string): boolean {
   return reason === undefined || shutdownReasons.has(reason)
 }

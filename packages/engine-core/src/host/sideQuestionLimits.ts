@@ -6,8 +6,8 @@ import { scopeAgentTools } from '../tools/index.ts'
 import type { SessionConfig } from './types.ts'
 
 /**
- * The agent of a side question knows what it is about. What it may do holds whatever its start asks for, which can only take
- * more away.
+ * Tells the agent of a side question what it is about, and limits it to the permissions that are stored with the question.
+ * Its start can only take more away.
  */
 export function limitSideQuestion(config: SessionConfig, stored: EngineSessionRecord | undefined): SessionConfig {
   const fork = readSideQuestion(stored?.metadata)

@@ -35,7 +35,7 @@ const DEFAULT_LIMIT = 4
 /** The session's agent starts one, which starts one, which starts one. */
 const DEEPEST_DELEGATION = 3
 
-/** Tells agents that work for others so. */
+/** Tells sub-agents that they work for another agent. */
 export const subAgentExtension: SessionExtension = {
   name: 'agents',
   setup(api, { session }) {
@@ -43,7 +43,7 @@ export const subAgentExtension: SessionExtension = {
   },
 }
 
-/** Its program has no way to tell an agent later how another one has ended. */
+/** Without runs in the background: nothing here could tell an agent later how they have ended. */
 const OwnInput = SpawnInput.omit({ background: true, isolatedWorktree: true })
 const ProfileInput = OwnInput.pick({ task: true, description: true })
 

@@ -228,8 +228,8 @@ export class TarvoCore {
   }
 
   /**
-   * Does that, unless somebody has changed files since the last turn. A session that is live stays so. `nextRewindState` says what
-   * is left of the state that the caller has handed in.
+   * Takes a session back as `previewRewind` describes it, unless somebody has changed files since the last turn. A session
+   * that is live stays so. `nextRewindState` says what is left of the state that the caller has handed in.
    */
   rewind(input: RewindInput): Promise<RewindReport> {
     return this.#versioning.rewind(input)

@@ -3,7 +3,7 @@ import type { ProviderMessage } from '@loomdesk/engine-shared'
 /** How long a finished tool's result may be in memory only. */
 const DEFERRED_WRITE_MS = 500
 
-/** The same for the words of an answer that is not finished. */
+/** How long the words of an unfinished answer may be in memory only. */
 export const UNFINISHED_ANSWER_MS = 2_000
 
 interface TranscriptWriterOptions {
@@ -27,7 +27,7 @@ export class TranscriptWriter {
     this.#options = options
   }
 
-  /** Somebody else may write the conversation from now on. What comes later is of the past. */
+  /** Stores nothing from now on, since the conversation may get another writer. */
   close(): void {
     this.#isClosed = true
     clearTimeout(this.#timer)
@@ -54,7 +54,7 @@ export class TranscriptWriter {
     this.#timer ??= setTimeout(() => this.save().catch(this.#options.onDeferredFailure), delayMs).unref()
   }
 
-  /** Makes up for a write that is still deferred or under way. */
+  /** Settles when a write that is deferred or under way has ended. */
   async flush(): Promise<void> {
     await (this.#timer ? this.save() : this.#lastWrite)
   }

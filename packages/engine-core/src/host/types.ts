@@ -46,7 +46,7 @@ export type TarvoCoreOptions = SharedOptions &
 interface SharedOptions {
   /** For every session, unless it brings its own. */
   capabilities?: RuntimeCapabilities
-  /** The same for single tools. */
+  /** For every session, unless it has a policy for the same tool. */
   toolPolicies?: ToolPolicies
   logger?: EngineLogger
   telemetry?: TelemetryService
@@ -65,7 +65,7 @@ interface SharedOptions {
   /** Hooks of the program itself, also behind an address. They count for sessions that get hooks. */
   hookTargets?: HookTargets
   hookOptions?: HookOptions
-  /** Told how the hooks of each moment have gone. */
+  /** Told how the hooks of each event have ended. */
   onHookRun?: (run: HookRunSummary) => void
   /** Keeps what signing in at MCP servers has brought. Without it, it is forgotten when the engine ends. */
   mcpOAuthSecretStore?: McpSecretStore
@@ -199,7 +199,7 @@ export interface TurnEnd extends Pick<TurnResult, 'error' | 'finishReason' | 'te
   neverBegan?: true
 }
 
-/** With what the application itself starts a turn, or lets one go on. */
+/** A prompt of the application itself, which begins a turn or continues one. */
 export interface ApplicationPrompt {
   /** May be empty when the notes of the turn say all. */
   prompt: string
@@ -212,9 +212,9 @@ export interface ApplicationPrompt {
 /** What the agent reads before the text of a turn. Of the functions, the first that is called counts. */
 export interface TurnNotes {
   text: string
-  /** No crash can lose the message any more that has brought it. */
+  /** The message that has brought the notes is stored. */
   confirm(): void
-  /** The agent never got it. */
+  /** The agent never got the notes. */
   giveBack(): void
 }
 
@@ -309,7 +309,7 @@ export interface StartResult extends Partial<SessionArtifacts> {
 }
 
 export interface StopOptions {
-  /** What the application wants to have done behind the running turn is for the next start. Otherwise it is off. */
+  /** Keeps the turns that the application has queued for the next start. Otherwise they are dropped. */
   willRestart?: boolean
 }
 

@@ -28,7 +28,7 @@ import { remoteJobFolder } from './remoteScripts.ts'
 const CHECK_MS = 1_000
 const LOCK_CHECK_MS = 1_000
 
-/** What is told of a job's output together with its end. */
+/** How much of a job's output is stored with its end. */
 const BACKGROUND_LOG_TAIL_BYTES = 4_000
 
 const LOG_READ_BYTES = 12_000
@@ -289,13 +289,13 @@ export class BackgroundJobService {
     if (failure) throw failure.reason
   }
 
-  /** Those that run on this machine in a folder, or below it. */
+  /** The active jobs of this machine that run in a folder or below it. */
   listIn(folder: string): BackgroundJobRecord[] {
     const root = resolveRealPath(folder)
     return this.store.listAll(false).filter(({ kind, cwd }) => kind === 'local' && cwd && isPathInside(root, cwd))
   }
 
-  /** Fails when something of them cannot be ended. */
+  /** Ends the jobs of `listIn`. Rejects when one of their processes cannot be ended. */
   async endIn(folder: string): Promise<void> {
     await Promise.all(this.listIn(folder).map(({ jobId, sessionId }) => this.cancelForSession(jobId, sessionId)))
   }
@@ -307,7 +307,7 @@ export class BackgroundJobService {
     this.store.remove(jobIds)
   }
 
-  /** The jobs go on. */
+  /** Lets go of the jobs, which go on. */
   close(): void {
     this.#isClosed = true
     clearInterval(this.#timer)
@@ -399,7 +399,7 @@ export class BackgroundJobService {
     this.#timer = undefined
   }
 
-  /** Whoever comes first says how a job has ended. */
+  /** Stores how a job has ended. The first end counts. */
   #finish(record: BackgroundJobRecord, { status, exitCode, error }: JobEnd): void {
     if (this.#isClosed) return
     const stored = this.store.get(record.jobId)
@@ -452,7 +452,7 @@ export class BackgroundJobService {
     })
   }
 
-  /** What earlier runs of the application have left is registered as soon as somebody asks for it. */
+  /** Registers the output of a job before it is used, since it may come from an earlier run of the application. */
   #followOutput(job: BackgroundJobRecord): void {
     const { jobId, sessionId, createdAt, endedAt = createdAt, stdoutTail = '' } = job
     if (this.#outputs.isEvicted(jobId)) return
@@ -491,7 +491,7 @@ export function validateWorkspaceCwd(cwd: string, workspaceRoot?: string): strin
   return folder
 }
 
-/** Rows of other kinds belong to others. */
+/** The store also holds rows of other parts of the application. */
 function isJob({ kind }: BackgroundJobRecord): boolean {
   return ['local', 'ssh', 'ssh-watch'].includes(kind)
 }

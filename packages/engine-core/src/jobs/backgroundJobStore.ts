@@ -27,7 +27,7 @@ export interface CompletionEvent {
 const IS_ACTIVE = "status IN ('queued', 'running')"
 
 /**
- * The jobs of all sessions and the news of their ends, in one file. Several processes may have it open: each change names
+ * The jobs of all sessions with their completion events, in one file. Several processes may have it open: each change names
  * the version that it has seen, and of two changes of one version the second is refused.
  *
  * Other parts of the application keep rows of other kinds here, which no job may touch.
@@ -111,7 +111,7 @@ export class BackgroundJobStore {
     return this.#update(jobId, expectedVersion, next, CHANGING_COLUMNS)
   }
 
-  /** Ends a job and leaves the news of it. Answers nothing when somebody else has changed the job meanwhile. */
+  /** Ends a job and stores its completion event. Answers nothing when somebody else has changed the job meanwhile. */
   finalizeIfVersion(
     record: BackgroundJobRecord,
     expectedVersion: number,
@@ -127,7 +127,7 @@ export class BackgroundJobStore {
     })
   }
 
-  /** The same whatever others have made of the job. */
+  /** Like `finalizeIfVersion`, but overwrites whatever others have stored of the job. */
   finalize(record: BackgroundJobRecord, payload: string): CompletionEvent {
     return inTransaction(this.getDb(), () => {
       this.upsert(record)
@@ -149,7 +149,7 @@ export class BackgroundJobStore {
     return event
   }
 
-  /** Takes the oldest news that nobody has delivered. After the lease it can be taken again. */
+  /** Claims the oldest completion event that is not delivered. After the lease it can be claimed again. */
   claimCompletion(leaseMs = 30_000): CompletionEvent | undefined {
     const db = this.getDb()
     const now = Date.now()
@@ -167,7 +167,7 @@ export class BackgroundJobStore {
     return this.getDb().prepare(sql).get() !== null
   }
 
-  /** The news of a session's jobs, delivered or not. */
+  /** The completion events of a session's jobs, delivered or not. */
   listCompletions(sessionId: string): CompletionEvent[] {
     const sql = 'SELECT * FROM background_job_events WHERE session_id = ? ORDER BY created_at'
     return this.getDb().prepare(sql).all(sessionId).map(toEvent)
@@ -186,7 +186,7 @@ export class BackgroundJobStore {
     this.#settle(eventId, 'claimed', message)
   }
 
-  /** For a deleted session. */
+  /** Removes jobs with their completion events, for a deleted session. */
   remove(jobIds: readonly string[]): void {
     const db = this.getDb()
     inTransaction(db, () => {

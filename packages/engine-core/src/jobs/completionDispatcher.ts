@@ -15,7 +15,7 @@ interface BackgroundJobDispatcherNeeds {
 /** Somewhat longer than a claim lasts. */
 const RETRY_MS = 31_000
 
-/** Brings the news of ended jobs to their sessions. What cannot be delivered now waits in the store, also over a restart. */
+/** Delivers completion events to their sessions. What cannot be delivered now waits in the store, also over a restart. */
 export class BackgroundJobDispatcher {
   readonly #needs: BackgroundJobDispatcherNeeds
   #retry: NodeJS.Timeout | undefined

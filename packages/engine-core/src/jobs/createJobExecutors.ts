@@ -14,7 +14,7 @@ const EVIDENCE_BYTES = 50_000
 
 interface JobExecutorOptions {
   jobs: BackgroundJobService
-  /** In place of a start just as the agent wants it. */
+  /** Starts a job in place of the service's own start, for example to resolve the names of machines. */
   startJob?(sessionId: string, job: AgentJob): BackgroundJobRecord
   /** The agent learns of the job's end from a tool, and need not be told again. */
   onEndRead?(job: BackgroundJobRecord): void
@@ -85,7 +85,7 @@ function ownerOf({ sessionId }: AgentToolContext): string {
   return findRootSession(sessionId)
 }
 
-/** What a verification finds out, it finds out with jobs of its own. */
+/** Refuses a job of another verification run. Outside of one, every job of the session may be used. */
 function requireSameRun(job: BackgroundJobRecord, { metadata }: AgentToolContext): BackgroundJobRecord {
   const runId = verificationRunId(metadata)
   if (runId !== undefined && job.metadata?.['verificationRunId'] !== runId) {

@@ -44,7 +44,7 @@ export class JobLogWriter {
     return this.#start + this.#size
   }
 
-  /** Goes on further behind, where the output between is lost. */
+  /** Goes on at a later offset, where the output in between is lost. */
   skipTo(offset: number): void {
     const older = findOlderPiece(this.#path)
     if (older) rmSync(older.path, { force: true })
@@ -148,7 +148,7 @@ function openPiece(path: string, start: number): LogPiece {
   return { fd, start, size: fstatSync(fd).size }
 }
 
-/** Two are there for the moment in which the writer removes one. */
+/** The newest of the older pieces. There are two for the moment before the writer removes one. */
 function findOlderPiece(path: string): { path: string; start: number } | undefined {
   const prefix = `${basename(path)}.`
   const starts = readdirSync(dirname(path))

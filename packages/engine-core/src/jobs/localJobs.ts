@@ -16,7 +16,10 @@ import { endProcessTree, listProcessTree } from '../shell/index.ts'
 import type { BackgroundJobRecord, JobEnd } from './backgroundJob.ts'
 import { CANCELLED, type Heartbeat, jobFiles, type JobResult, type JobSpec } from './jobDirectory.ts'
 
-/** How often a worker may look the same. Counted in looks, since none are taken while the computer sleeps. */
+/**
+ * A worker whose heartbeat has not changed for so many looks is stuck. Looks count and not time, since none are taken while
+ * the computer sleeps.
+ */
 const STALE_AFTER_LOOKS = 60
 
 /** How long a worker may take to end its job. */
@@ -88,7 +91,7 @@ export class LocalJobs {
     return worker.pid
   }
 
-  /** Call it once a second. It takes next to no time, and is right but for workers that no longer do anything. */
+  /** Call it once a second. It takes next to no time, and notices a worker that is stuck only after a minute. */
   isAtWork(jobId: string): boolean {
     const seen = this.#seen.get(jobId)
     if (!seen) return false
@@ -146,7 +149,7 @@ export class LocalJobs {
 
   #readEnd(jobId: string): JobEnd | undefined {
     try {
-      return readJsonFile(jobFiles(this.getFolder(jobId)).result, ResultFile)
+      return readWorkerFile(jobFiles(this.getFolder(jobId)).result, ResultFile)
     } catch {
       return { status: 'unknown', error: 'invalid worker result' }
     }
@@ -154,7 +157,7 @@ export class LocalJobs {
 
   #readHeartbeat(jobId: string): Heartbeat | undefined {
     try {
-      return readJsonFile(jobFiles(this.getFolder(jobId)).heartbeat, HeartbeatFile)
+      return readWorkerFile(jobFiles(this.getFolder(jobId)).heartbeat, HeartbeatFile)
     } catch {
       return undefined
     }
@@ -166,7 +169,7 @@ function toAbsent<Value>(value: Value | null): Value | undefined {
 }
 
 /** Answers nothing when there is no such file, and throws when it does not hold what it should. */
-function readJsonFile<T>(path: string, schema: z.ZodType<T>): T | undefined {
+function readWorkerFile<T>(path: string, schema: z.ZodType<T>): T | undefined {
   try {
     return schema.parse(JSON.parse(readFileSync(path, 'utf8')))
   } catch (error) {
@@ -191,7 +194,7 @@ function sendSignal(pid: number): void {
   }
 }
 
-/** While anything of a group runs, its id belongs to it, also when the first process has ended. */
+/** Whether the id belongs to another process by now. It cannot while a process of the old one's group still runs. */
 function isReused({ pid, processIdentity }: ProcessOwner): boolean {
   const identity = getProcessStartIdentity(pid)
   return identity !== undefined && processIdentity !== undefined && identity !== processIdentity

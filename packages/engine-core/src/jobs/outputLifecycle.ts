@@ -125,7 +125,7 @@ export class BackgroundOutputLifecycle {
     )
   }
 
-  /** The first end that is told counts. */
+  /** Records the end of a job. Only the first one counts. */
   markTerminal(jobId: string, at = this.#now(), tailBytes = 0): OutputRecord | undefined {
     assertTimestamp(at, 'terminal timestamp')
     const record = this.#records.get(jobId)
@@ -185,7 +185,7 @@ export class BackgroundOutputLifecycle {
     return leases.length < record.leases.length
   }
 
-  /** Nobody needs to wait any longer for an output that has been kept elsewhere. */
+  /** Ends the time for which an output is kept, since there is a copy elsewhere. */
   archive(jobId: string, at = this.#now()): boolean {
     const record = this.#records.get(jobId)
     if (!record) return false

@@ -122,7 +122,7 @@ export class RemoteJobs {
     if (kind === 'ssh') await runOverSsh(remoteHost, TIDY, [remoteJobFolder(jobId)])
   }
 
-  /** What is only about to begin could not be ended yet, and would run for ever. */
+  /** Ends a job on its machine. One that is being launched has to begin first: ended too early, it would run for ever. */
   async #end(job: BackgroundJobRecord): Promise<void> {
     await this.#followed.get(job.jobId)?.launching
     await endOnHost(job)

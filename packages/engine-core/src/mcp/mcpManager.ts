@@ -155,7 +155,10 @@ export class McpManager {
     )
   }
 
-  /** Waits for its turn. What is stopped ends at once, and never begins if its turn has not come. */
+  /**
+   * Runs an operation after the earlier ones of its server. An abort ends the wait at once, and an operation that has not
+   * begun never does.
+   */
   #run<Result>(
     server: Server,
     operation: (client: McpClient) => Promise<Result>,

@@ -26,7 +26,7 @@ export function readOAuthState({ serverName, settingsPath }: Place): McpOAuthSta
   return parseOAuthState(server?.oauth)
 }
 
-/** The same for a server whose settings are read already. */
+/** Like `readOAuthState`, for a server whose settings are read already. */
 export function parseOAuthState(oauth: unknown): McpOAuthState {
   return stateSchema.parse(oauth ?? {})
 }

@@ -45,7 +45,7 @@ export function readPersistedMessagesFile(path: string): ProviderMessage[] {
   return readMessages(reading.value)
 }
 
-/** For whoever only looks: nothing when they cannot be read, and the file stays for the one who opens the conversation. */
+/** Like `readPersistedMessagesFile`, but leaves a damaged file in its place and answers nothing for it. */
 export function peekPersistedMessagesFile(path: string): ProviderMessage[] | undefined {
   try {
     const reading = readJsonInPlace(path, isMessagesFile)
@@ -119,7 +119,7 @@ function normalizeStoredMessage(message: EarlierMessage): ProviderMessage {
   }
 }
 
-/** Half an answer is none. */
+/** Answers nothing unless both the model and its provider are known. */
 function normalizeModelInfo(
   info?: Partial<MessageModelInfo>,
   providerId?: string,

@@ -27,7 +27,7 @@ interface TranscriptHit {
 export interface TranscriptHits {
   /** The best come first, and of equal ones the newest. */
   hits: TranscriptHit[]
-  /** How many more there would be room for only without a limit. */
+  /** How many were left out, since all together have a limit of characters. */
   omitted: number
   searchedMessages: number
 }

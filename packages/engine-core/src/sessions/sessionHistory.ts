@@ -117,7 +117,9 @@ async function completeRow(host: HistoryHost, row: EngineSessionRecord, hydrate:
   }
 }
 
-/** An answer of long ago to which nothing was added: whoever ran the session did not say that its turn was over. */
+/**
+ * Whether a conversation ends with an old answer. Its turn is over then, although the process that ran it has not stored so.
+ */
 function isAtRest({ pid }: EngineSessionRecord, messages: readonly ProviderMessage[]): boolean {
   const last = messages.at(-1)
   const isAnswer = last?.role === 'assistant' && !last.metadata?.interrupted && !callsTool(last)

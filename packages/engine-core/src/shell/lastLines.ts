@@ -38,7 +38,7 @@ export class LastLines {
     }, SHOWN_EVERY_MS)
   }
 
-  /** The whole output is there now. */
+  /** Shows nothing more, since the output has ended. */
   end(): void {
     clearTimeout(this.#timer)
   }

@@ -17,7 +17,7 @@ let prepared: Promise<PipeEnds | undefined> | undefined
 /** As much as such a pipe holds. */
 const READ_BYTES = 64 * 1024
 
-/** For a process, which keeps the end that it writes to. */
+/** Hand `writeFd` to a process, and close it here once that has started. */
 export interface OutputPipe {
   reader: Socket
   writeFd: number
@@ -43,7 +43,7 @@ export async function takeOutputPipe(onOutput: (output: Buffer) => void): Promis
   return { reader: reader.resume(), writeFd: ends.writeFd }
 }
 
-/** Spares the next command the wait. */
+/** Opens the pipe for the next command ahead of time. */
 export function prepareOutputPipe(): void {
   prepared ??= openPipe()
 }

@@ -86,7 +86,7 @@ function toEntry([pid, state = '', parent, group, session]: string[]): ProcessEn
   return { pid: Number(pid), state, parent: Number(parent), group: Number(group), session: Number(session) }
 }
 
-/** Whether there was somebody to receive it. */
+/** Answers false when there is no such process, or it belongs to somebody else. */
 export function sendSignal(pid: number, signal: NodeJS.Signals | 0): boolean {
   try {
     return process.kill(pid, signal)

@@ -28,7 +28,7 @@ function listInner(node: WorkflowNode): string[] {
   }
 }
 
-/** A loop is to come back, and what an aggregate joins usually leads to it. */
+/** The nodes that must not lead back to this one. Those inside of a loop may, and the inputs of an aggregate usually do. */
 function listOnward(node: WorkflowNode): string[] {
   const comesBack = node.type === 'bounded-loop' || node.type === 'aggregate'
   return comesBack ? graphReferences({ ...node, type: 'pipeline', stages: [] }) : graphReferences(node)

@@ -34,7 +34,7 @@ export interface WorkflowRunOptions {
 
 export interface WorkflowRunResult {
   runId: string
-  /** The last words. */
+  /** The text of the last step. */
   message: string
   steps: readonly WorkflowStepResult[]
   unitsUsed: number

@@ -34,12 +34,15 @@ export const attachmentChannels = {
     staging,
     DeviceInput.extend({ ...description, contentBase64: z.string() }),
   ).answers<AttachmentRef>(),
-  /** The same with a file of this computer, as it is now: the page cannot read one that has changed since it was chosen. */
+  /**
+   * Like `attachment:stage`, with a file of this computer as it is now: the page cannot read one that has changed since it
+   * was chosen.
+   */
   'attachment:stageFile': channel(
     { permission: LOCAL, remote: 'local-only' },
     DeviceInput.extend({ ...description, path: z.string().min(1) }),
   ).answers<AttachmentRef>(),
-  /** Begins a large one, or tells how far it has come. */
+  /** Begins the upload of a large file, or tells how far it has come. */
   'attachment:uploadStart': channel(
     uploading,
     UploadInput.extend({ ...description, totalBytes: z.number().int().positive(), checksum }),

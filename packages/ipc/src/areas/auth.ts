@@ -32,7 +32,7 @@ export interface AuthSessionStatus {
 export interface AccountRepair {
   /** The damaged file. */
   preservedPath: string
-  /** They are as they were then, in ISO 8601, or begin anew. */
+  /** The time of the copy that has taken its place, in ISO 8601. Null where they begin anew. */
   restoredFrom: string | null
 }
 

@@ -9,7 +9,7 @@ export const ConfigSetInput = z.strictObject({ key: z.string().min(1), value: z.
 /** The file with all earlier settings, which was damaged. It stands here until the person has read of it. */
 export const lostSettings = setting('support.lostSettings', { schema: z.string() })
 
-/** The same where the settings from before hold again. */
+/** Like `lostSettings`, for a damaged file in whose place the earlier settings hold again. */
 export const restoredSettings = setting('support.restoredSettings', { schema: z.string() })
 
 /** All other files of the application that were damaged, where they are kept, until the person has read of them. */

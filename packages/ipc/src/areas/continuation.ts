@@ -7,7 +7,7 @@ const making = { permission: 'project:launch', remote: '*' } as const
 export const continuationChannels = {
   /** Makes a session that goes on from a copy of the conversation, where its agent worked. */
   'session:fork': channel(making, SessionInput.extend({ title: SessionTitle.optional() })).answers<SessionSummary>(),
-  /** The same in another folder. Refused while the session works. */
+  /** Like `session:fork`, but the new session works in another folder. Refused while the session works. */
   'session:transition': channel(
     making,
     SessionInput.extend({

@@ -201,7 +201,7 @@ export const documentChannels = {
     reusedCount: number
     totalCount: number
   }>(),
-  /** Names the model that would do so. Null when there is none. */
+  /** Names the model that describes documents. Null when there is none. */
   'documents:indexModel': channel(reading, LibraryInput).answers<string | null>(),
   'documents:linkedFolders': channel({ permission: LOCAL, remote: 'files:read' }, ofProject).answers<LinkedFolder[]>(),
   'documents:linkFolder': channel(

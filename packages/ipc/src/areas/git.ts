@@ -69,7 +69,10 @@ export const gitChannels = {
   'git:status': channel(reading, SessionInput).answers<GitStatus | null>(),
   /** New files are among them, ignored ones are not. */
   'git:changes': channel(reading, SessionInput).answers<ChangedFile[]>(),
-  /** The same with their lines. With `beginning`, the answer to many lines comes at once and holds the first. */
+  /**
+   * Like `git:changes`, with the changed lines. With `beginning`, the answer to many lines comes at once and holds the
+   * first.
+   */
   'git:changedLines': channel(
     reading,
     SessionInput.extend({ beginning: z.literal(true).optional() }),

@@ -68,7 +68,7 @@ export function createContextCompactionPrepareTurn(options: CompactionStepOption
 class CompactionStep {
   readonly #options: CompactionStepOptions
   readonly #settings: CompactionSettings
-  /** Of conversations that a model has refused whose window nobody knows. */
+  /** By model, the size of a conversation that it has refused. Only for models whose window is unknown. */
   readonly #refusedSizes = new Map<string, number>()
   #failures = 0
   /** The turn in which compaction has given up, by its first message. */

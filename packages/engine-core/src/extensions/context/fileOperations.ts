@@ -57,7 +57,7 @@ function listTouchedFiles(messages: readonly ProviderMessage[], cwd: string): To
   return touched.map(({ path, kind }) => ({ path: spellPath(path, cwd), kind }))
 }
 
-/** The same for a file however a call has named it: relative in the session's folder, else absolute. */
+/** One spelling for each file, however a call has named it: relative inside of the session's folder, else absolute. */
 function spellPath(path: string, cwd: string): string {
   const absolute = resolve(cwd, path)
   return isPathInside(cwd, absolute) ? relative(cwd, absolute) : absolute

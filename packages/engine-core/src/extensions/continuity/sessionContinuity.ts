@@ -54,7 +54,7 @@ export class SessionContinuityOrchestrator implements SessionExtension {
   readonly #closing = new AbortController()
   #extraction: Promise<void> | undefined
   #lastActivityAt: number | undefined
-  /** What came before has been tried, whatever came of it. */
+  /** The last message of the newest extraction, whether or not that has succeeded. */
   #attemptedMessageId: string | undefined
 
   constructor(options: ContinuityOptions) {
@@ -155,8 +155,8 @@ export class SessionContinuityOrchestrator implements SessionExtension {
 }
 
 /**
- * With what an agent begins that takes up a stored conversation: its last summary and all since. The account stood before
- * that summary, and no transcript holds it.
+ * The messages with which an agent resumes a stored conversation: its last summary and all since. Before them goes the
+ * account of the session, which no transcript holds.
  */
 export async function resumeConversation(
   messages: readonly ProviderMessage[],
@@ -170,7 +170,10 @@ export async function resumeConversation(
   return account ? attachContinuity(latest, account) : latest
 }
 
-/** Also while a process was writing the next one that has died. */
+/**
+ * Whether the record covers a part of the conversation. "pending" counts as well: a process may have died while it wrote the
+ * next one.
+ */
 function isWhole({ coveredMessageId, extractionStatus }: ContinuityRecord): boolean {
   return coveredMessageId !== null && ['complete', 'pending'].includes(extractionStatus)
 }

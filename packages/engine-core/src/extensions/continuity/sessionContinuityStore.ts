@@ -29,7 +29,7 @@ type ContinuityInput = Partial<
   }
 >
 
-/** Keeps what each session has come to beside its transcript, and goes with it. */
+/** Keeps the continuity record of each session beside its transcript, with which it is deleted. */
 export class SessionContinuityStore {
   readonly #sessionsDir: string
   readonly #now: () => string
