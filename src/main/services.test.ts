@@ -303,9 +303,12 @@ test('no word of a session reaches another provider than its own, whatever was c
   await expect.poll(() => base.events.some(({ kind }) => kind === 'session-turn')).toBe(true)
   expect(await invoke('session:compact', { sessionId })).toMatchObject({ compacted: true })
 
-  const asked = JSON.stringify(own.requests.map(({ body }) => body))
   const works = ['Write a title', 'The door sticks', 'You keep the account', 'Sum up this part']
-  expect(works.filter((work) => !asked.includes(work))).toEqual([])
+  const listMissing = () => {
+    const asked = JSON.stringify(own.requests.map(({ body }) => body))
+    return works.filter((work) => !asked.includes(work))
+  }
+  await expect.poll(listMissing).toEqual([])
   expect(cloud.requests).toEqual([])
 })
 

@@ -63,7 +63,8 @@ test('a session is named after its first message, until a model or the person ha
   sessions.changes.rename(second.id, 'Mine')
   answer.resolve()
   await expect.poll(() => sessions.store.get(first.id)?.title).toBe('Broken login')
-  expect(sessions.store.get(second.id)).toMatchObject({ title: 'Mine', spentUsd: expect.closeTo(5, 1) })
+  const renamed = { title: 'Mine', spentUsd: expect.closeTo(5, 1) }
+  await expect.poll(() => sessions.store.get(second.id)).toMatchObject(renamed)
 
   // A whole log file.
   answer = Promise.withResolvers()
