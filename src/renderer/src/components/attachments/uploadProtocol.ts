@@ -194,7 +194,11 @@ async function withCancellation(
   let release: (() => Promise<void>) | undefined
   try {
     const attachment = await work((held) => void (release = held)).catch(async (error: unknown) => {
-      if (signal?.aborted || !isChangedFile(error)) throw error
+      if (signal?.aborted || !(error instanceof DOMException)) throw error
+      if (error.name === 'NotFoundError')
+        throw new Error(i18n.t('files.missing', { path: file.name }), { cause: error })
+      // The browser reads a file only as it was when the person chose it.
+      if (error.name !== 'NotReadableError') throw error
       await release?.()
       return attachAsItIs(file, context)
     })
@@ -206,11 +210,6 @@ async function withCancellation(
     await release?.()
     throw cancelled()
   }
-}
-
-/** The browser reads a file only as it was when the person chose it. */
-function isChangedFile(error: unknown): boolean {
-  return error instanceof DOMException && error.name === 'NotReadableError'
 }
 
 /** For a log that grows, or a text that was saved once more. */
