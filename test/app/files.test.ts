@@ -110,10 +110,15 @@ test('what a person writes in a file outlives the agent that changes it, the clo
   await rename('ours.md', 'all.md')
   await sidebar.getByText('Prices').click()
   // A new one waits for its first words.
-  await sidebar.getByRole('button', { name: 'drafts', exact: true }).click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'New document' }).click()
-  await page.getByRole('dialog').getByRole('textbox').fill('new.md')
-  await page.keyboard.press('Enter')
+  const create = async (name: string) => {
+    await sidebar.getByRole('button', { name: 'drafts', exact: true }).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'New document' }).click()
+    await page.getByRole('dialog').getByRole('textbox').fill(name)
+    await page.keyboard.press('Enter')
+  }
+  await create('new.xlsx')
+  await expect.poll(() => hasFocus(page.getByRole('grid'))).toBe(true)
+  await create('new.md')
   await expect.poll(() => hasFocus(page.getByRole('textbox', { name: 'drafts/new.md' }))).toBe(true)
   await goToFile(page, 'discount')
 

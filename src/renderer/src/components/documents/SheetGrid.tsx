@@ -1,6 +1,6 @@
 /* oxlint-disable jsx-a11y/prefer-tag-over-role -- a table takes up room for all of its cells, also for those that are not in the page */
 import type { Sheet } from '@loomdesk/ipc/areas/documents'
-import { type ClipboardEvent, type KeyboardEvent, type MouseEvent, useId, useMemo, useRef } from 'react'
+import { type ClipboardEvent, type KeyboardEvent, type MouseEvent, useEffect, useId, useMemo, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
@@ -40,6 +40,10 @@ export function SheetGrid({ workbook, sheet, edits, isReadOnly }: SheetGridProps
   const rowCount = Math.min(Math.max(size.rows, inView.row + 1) + spare, limit.rows)
   const columnCount = Math.min(Math.max(size.columns, inView.column + 1) + spare, limit.columns)
   const sizes = useGridSizes({ scroller, sheet, texts, rowCount, columnCount, inView })
+
+  useEffect(() => {
+    if (workbook.takeFocus()) scroller.current?.focus({ preventScroll: true })
+  }, [workbook])
 
   const takeFocusBack = () => scroller.current!.focus({ preventScroll: true })
   const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {

@@ -57,6 +57,10 @@ export function documentActions(workbench: Workbench, library: DocumentLibrary) 
         : invoke('documents:write', { ...place, content: '' })
       if (!(await change(created, t('documents.notCreated')))) return
       libraryTreeOf(library).openWayTo(path)
+      if (isWorkbook) {
+        const { workbookOf } = await import('./workbook.ts')
+        workbookOf(documentLibrarySource(library, path)).focusNext()
+      }
       openDocument(workbench, { library, path })
       if (isWorkbook) return
       const { openDocument: openText } = await import('../files/fileDocuments.ts')

@@ -57,9 +57,23 @@ export class Workbook {
   #done: Step[] = []
   #undone: Step[] = []
 
+  #isFocusDue = false
+
   constructor(source: WorkbookSource) {
     this.#source = source
     void this.refresh()
+  }
+
+  /** For one that the person has just made: its cells get the focus as soon as they are there. */
+  focusNext(): void {
+    this.#isFocusDue = true
+  }
+
+  /** Answers whether the cells have to take it now. */
+  takeFocus(): boolean {
+    const isDue = this.#isFocusDue
+    this.#isFocusDue = false
+    return isDue
   }
 
   findSheet(sheetName: string): Sheet | undefined {
