@@ -14,7 +14,7 @@ interface ComposerBarProps {
   settings: ComposerSettings
   /** In a low window, only the buttons at its end are there, beside the text. */
   makesRoom: boolean
-  /** Stands before the buttons that stop and send. */
+  /** Stands before the other buttons at the end. */
   alerts: ReactNode
   canSend: boolean
   isStopping: boolean
@@ -68,8 +68,7 @@ export function ComposerBar(props: ComposerBarProps) {
             target.value = ''
           }}
         />
-        <IconButton icon={Paperclip} label={t('composer.attach')} onClick={() => picker.current?.click()} />
-        <DictationButton draftId={draftId} />
+        {/* What comes and goes stands before the others, which keep their places: nobody stops an agent by mistake. */}
         {alerts}
         {(onStop || isStopping) && (
           <IconButton
@@ -81,6 +80,8 @@ export function ComposerBar(props: ComposerBarProps) {
             {...keepFocus(() => !isStopping && onStop?.())}
           />
         )}
+        <IconButton icon={Paperclip} label={t('composer.attach')} onClick={() => picker.current?.click()} />
+        <DictationButton draftId={draftId} />
         <IconButton
           icon={ArrowUp}
           label={t('composer.send')}
