@@ -109,8 +109,15 @@ test.skipIf(process.platform === 'win32')(
     expect(await bringsMenu(answer)).toBe(false)
     expect(await bringsMenu(screen)).toBe(true)
     expect(await bringsMenu(page.getByRole('textbox', { name: 'Message' }))).toBe(true)
-    await answer.selectText()
-    expect(await bringsMenu(answer)).toBe(true)
     expect(await bringsMenu(page.getByRole('button', { name: 'New terminal' }))).toBe(false)
+
+    // That of the browser would print marked text, or send it to a search engine.
+    await answer.selectText()
+    expect(await bringsMenu(answer)).toBe(false)
+    await page.getByRole('menuitem', { name: 'Copy' }).click()
+    const message = page.getByRole('textbox', { name: 'Message' })
+    await message.click()
+    await page.keyboard.press('Control+V')
+    await expect.poll(() => message.inputValue()).toBe('I rest.')
   },
 )

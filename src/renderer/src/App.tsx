@@ -2,6 +2,8 @@ import { AuthProvider } from './components/account/index.ts'
 import { AppStoreProvider } from './components/sessions/index.ts'
 import { RenderErrorBoundary, ToastHost } from './components/ui/index.ts'
 import './contributions/all.ts'
+import { MarkedTextMenu } from './components/ui/MarkedTextMenu.tsx'
+import { isRemoteClient } from './ipc/index.ts'
 import { useLanguage } from './store/index.ts'
 import { AuthGate, Workspace } from './workspace/index.ts'
 import { useZoomKeys } from './components/settings/useZoomKeys.ts'
@@ -22,6 +24,7 @@ export function App() {
         </AuthGate>
       </AuthProvider>
       <ToastHost />
+      {!isRemoteClient && <MarkedTextMenu />}
     </RenderErrorBoundary>
   )
 }
