@@ -6,7 +6,7 @@ import type { ChannelAnswer, ChannelArguments, ChannelName } from '@loomdesk/ipc
 import { vi } from 'vitest'
 import type { Application, Computer } from '../../support/application.ts'
 import { type ModelServer, startModelServer } from '../../support/modelServer/index.ts'
-import { createRepository } from '../../support/repository.ts'
+import { createRepository, gitIn } from '../../support/repository.ts'
 import type { SmallDisk } from '../../support/smallDisk.ts'
 import { ask } from '../ask.ts'
 import { NOTEBOOK } from './lastingKinds.ts'
@@ -449,9 +449,7 @@ export class RoughWork {
     let left: string[] = []
     const isClear = async () => {
       const copies = await this.#ask('worktree:list', { projectPath: this.#repository })
-      left = copies.flatMap(({ path, isCurrent }) =>
-        isCurrent || used.has(path) || existsSync(join(path, OWN_FILE)) ? [] : [path],
-      )
+      left = copies.flatMap(({ path, isCurrent }) => (isCurrent || used.has(path) || holdsWork(path) ? [] : [path]))
       return left.length === 0
     }
     return (await comesTrue(isClear)) ? faults : [...faults, `Nobody uses the copies ${left.join(', ')}.`]
@@ -577,6 +575,16 @@ export class RoughWork {
   #expectEndedOr(allowed: RegExp, error: unknown): void {
     // Of a full disk, each program tells in its own words.
     if (!this.#hasEnded && !this.#disk && !allowed.test(String(error))) throw error
+  }
+}
+
+/** Also what a job of a session has written whose creation nobody has heard of. */
+function holdsWork(copy: string): boolean {
+  try {
+    return gitIn(copy, 'status', '--porcelain') !== ''
+  } catch {
+    // It is just being removed.
+    return false
   }
 }
 
