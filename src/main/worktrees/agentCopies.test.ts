@@ -60,6 +60,24 @@ test('A copy goes when its agent has changed nothing, or with its session when t
   expect(repository.git('branch').split('\n')).toHaveLength(1)
 })
 
+test('A repository that an agent has made is named, and stays when the session goes', async () => {
+  const { copies, repository, projectPath, workspaceRoot } = openCopies()
+  const copy = await copies.create('session')
+  createRepository(join(copy.folder, 'web'), { 'index.html': '' })
+  createRepository(join(copy.folder, 'empty'), {})
+  const named = `It has made this repository, which you have to copy: ${join(copy.folder, 'web')}`
+  expect(await copies.finish(copy)).toContain(named)
+
+  repository.write({ 'a.txt': 'two\n' }, copy.folder)
+  repository.git('-C', copy.path, 'add', '--no-warn-embedded-repo', 'app/web')
+  repository.git('-C', copy.path, 'commit', '--all', '--message=Begin the website')
+  const text = await copies.finish(copy)
+  expect(text).toContain(`${named}\nIt has changed these files:\nM\tapp/a.txt\nThe copy`)
+  execSync(text?.split('\n').at(-1) ?? '', { cwd: workspaceRoot })
+  await copies.removeAll({ sessionId: 'session', projectPath, isForced: false })
+  expect(existsSync(join(copy.folder, 'web/index.html'))).toBe(true)
+})
+
 test('Copies stay when another session goes whose id begins like that of theirs', async () => {
   const { copies, projectPath } = openCopies()
   const [own, other] = [await copies.create('release 1'), await copies.create('release 2')]

@@ -5,6 +5,7 @@ import type { SessionRecord } from '../sessions/index.ts'
 import { carryOver } from './carryOver.ts'
 import { findPlace, requirePlace } from './findPlace.ts'
 import { AGENT_BRANCHES, findWork } from './findWork.ts'
+import { listMadeRepositories } from './madeRepositories.ts'
 import { readRegistrations } from './registrations.ts'
 import { takeSnapshot } from './takeSnapshot.ts'
 import type { UnfinishedCopies } from './unfinishedCopies.ts'
@@ -56,13 +57,19 @@ export class AgentCopies {
    * gone. Call it when nothing works there any more.
    */
   async finish({ projectPath, path, branch, base }: AgentCopy): Promise<string | undefined> {
-    await runGit(path, ['add', '--all'])
+    const made = await addChanges(path, base)
     const { stdout: changes } = await runGit(path, ['diff', '--cached', '--name-status', '--no-renames', base])
-    if (changes === '') {
+    if (changes === '' && made.length === 0) {
       await this.#needs.manager.discard(projectPath, branch)
       return undefined
     }
-    return `The agent worked in a copy of your folder, and yours is unchanged. It has changed these files:
+    const repositories = made.map(
+      (folder) => `\nIt has made this repository, which you have to copy: ${join(path, folder)}`,
+    )
+    const text = `The agent worked in a copy of your folder, and yours is unchanged.${repositories.join('')}`
+    if (changes === '') return text
+    return `${text}
+It has changed these files:
 ${changes.trimEnd()}
 The copy lies in ${path}. To take the changes over, run this in your folder:
 git -C "${path}" diff --cached --binary ${base} | git apply`
@@ -94,13 +101,33 @@ interface DeletedSession {
   isForced: boolean
 }
 
+/** Answers the repositories that were made there, since git takes none of their files. */
+async function addChanges(copy: string, since: string): Promise<string[]> {
+  const made = await listMadeRepositories(copy, since)
+  await runGit(copy, ['add', '--all', '--', '.', ...made.map((folder) => `:(exclude,literal)${folder}`)])
+  if (made.length > 0) {
+    await runGit(copy, [
+      '--literal-pathspecs',
+      'rm',
+      '--cached',
+      '--force',
+      '--quiet',
+      '--ignore-unmatch',
+      '--',
+      ...made,
+    ])
+  }
+  return made
+}
+
 /** Whether a copy has changes that a checkout does not have. */
 async function holdsMore(copy: string, branch: string, checkout: string): Promise<boolean> {
   const { changes, commits } = await findWork(copy, branch)
   if (changes + commits === 0) return false
   try {
-    await runGit(copy, ['add', '--all'])
-    const diff = ['diff', '--cached', '--binary', '--no-ext-diff', '--no-textconv', '--no-renames', `HEAD~${commits}`]
+    const start = `HEAD~${commits}`
+    if ((await addChanges(copy, start)).length > 0) return true
+    const diff = ['diff', '--cached', '--binary', '--no-ext-diff', '--no-textconv', '--no-renames', start]
     const { stdout: patch } = await runGit(copy, diff)
     const place = await findPlace(checkout)
     // What could be taken back there is there.

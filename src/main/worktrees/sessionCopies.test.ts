@@ -77,7 +77,7 @@ test('Work does not come back without the files of a repository that the agent h
   const refusal = 'whose files would stay behind: web'
   const bringBack = () => world.invoke('worktree:bringBack', { sessionId })
   await expect(bringBack()).rejects.toThrow(refusal)
-  gitIn(worktreePath, 'add', '--all')
+  gitIn(worktreePath, 'add', '--all', '--no-warn-embedded-repo')
   gitIn(worktreePath, 'commit', '--quiet', '--message=Begin the website')
   await expect(world.invoke('worktree:previewBringBack', { sessionId })).rejects.toThrow(refusal)
   await expect(bringBack()).rejects.toThrow(refusal)
