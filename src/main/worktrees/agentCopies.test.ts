@@ -62,10 +62,12 @@ test('A copy goes when its agent has changed nothing, or with its session when t
 
 test('A repository that an agent has made is named, and stays when the session goes', async () => {
   const { copies, repository, projectPath, workspaceRoot } = openCopies()
+  createRepository(join(workspaceRoot, 'own'), { 'a.txt': '' })
   const copy = await copies.create('session')
+  repository.write({ 'own/a.txt': 'changed' }, copy.folder)
   createRepository(join(copy.folder, 'web'), { 'index.html': '' })
   createRepository(join(copy.folder, 'empty'), {})
-  const named = `It has made this repository, which you have to copy: ${join(copy.folder, 'web')}`
+  const named = `Git takes no files from this folder, so copy it: ${join(copy.folder, 'web')}`
   expect(await copies.finish(copy)).toContain(named)
 
   repository.write({ 'a.txt': 'two\n' }, copy.folder)

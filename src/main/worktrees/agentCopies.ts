@@ -64,7 +64,7 @@ export class AgentCopies {
       return undefined
     }
     const repositories = made.map(
-      (folder) => `\nIt has made this repository, which you have to copy: ${join(path, folder)}`,
+      (folder) => `\nGit takes no files from this folder, so copy it: ${join(path, folder)}`,
     )
     const text = `The agent worked in a copy of your folder, and yours is unchanged.${repositories.join('')}`
     if (changes === '') return text
@@ -101,21 +101,12 @@ interface DeletedSession {
   isForced: boolean
 }
 
-/** Answers the repositories that were made there, since git takes none of their files. */
+/** Answers the folders from which git takes no files. */
 async function addChanges(copy: string, since: string): Promise<string[]> {
   const made = await listMadeRepositories(copy, since)
   await runGit(copy, ['add', '--all', '--', '.', ...made.map((folder) => `:(exclude,literal)${folder}`)])
   if (made.length > 0) {
-    await runGit(copy, [
-      '--literal-pathspecs',
-      'rm',
-      '--cached',
-      '--force',
-      '--quiet',
-      '--ignore-unmatch',
-      '--',
-      ...made,
-    ])
+    await runGit(copy, ['--literal-pathspecs', 'reset', '--quiet', since, '--', ...made])
   }
   return made
 }

@@ -4,14 +4,19 @@ import { isPathInside } from '@loomdesk/engine-shared'
 import type { UnmergedWork } from '@loomdesk/ipc/areas/worktree'
 import { splitList } from '../git/index.ts'
 import { leaveOutCarried } from './carryOver.ts'
+import { listFilledGaps } from './madeRepositories.ts'
 
 /** The commit from which an agent's copy begins is no work of that agent. */
 export const SNAPSHOT_MESSAGE = 'loomdesk: session snapshot'
 
 /** Counts what a checkout holds that is nowhere else: changes, and commits that no other branch has. */
 export async function findWork(checkout: string, branch?: string): Promise<UnmergedWork> {
-  const [changes, commits] = await Promise.all([listChanges(checkout), countOwnCommits(checkout, 'HEAD', branch)])
-  return { changes: changes.length, commits }
+  const [changes, gaps, commits] = await Promise.all([
+    listChanges(checkout),
+    listFilledGaps(checkout),
+    countOwnCommits(checkout, 'HEAD', branch),
+  ])
+  return { changes: changes.length + gaps.length, commits }
 }
 
 /**

@@ -60,7 +60,7 @@ export async function integrateCopy(request: Request): Promise<Integration> {
     return { status: 'conflict', reason }
   }
   if (made.length > 0) {
-    const reason = `You have made repositories within the copy, of whose files the user would get none: ${made.join(', ')}. Delete the folder .git in each of them, or have git ignore them.`
+    const reason = `Git takes no files from these folders, because they are repositories of their own: ${made.join(', ')}. If you have made one, delete its folder .git, and run "git rm --cached" on it if git follows it. If it is the user's, it cannot be changed from this copy: put nothing there, and say so.`
     return { status: 'conflict', reason }
   }
   const patience = AbortSignal.timeout(PATIENCE_MS)

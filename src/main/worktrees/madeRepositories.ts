@@ -1,21 +1,34 @@
-import { existsSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { runGit } from '@loomdesk/engine-core/git'
 import { localizedError } from '@loomdesk/ipc'
 import { splitList } from '../git/index.ts'
 
 /**
- * Lists the repositories that were made within a copy since a commit. Some programs make one for whoever begins an application
- * with them. Git keeps the number of its last commit, if it has any, and none of its files.
+ * Lists the folders of a copy from which git takes no files, though some were written there since a commit. Some programs make a
+ * repository for whoever begins an application with them: git keeps the number of its last commit, if it has any.
  */
 export async function listMadeRepositories(checkout: string, since?: string): Promise<string[]> {
   const run = async (...args: string[]) => splitList((await runGit(checkout, args)).stdout)
   const untracked = await run('ls-files', '--others', '--exclude-standard', '-z')
-  const made = untracked.filter((path) => path.endsWith('/')).map((path) => path.slice(0, -1))
+  const made = untracked.flatMap((path) => (path.endsWith('/') ? path.slice(0, -1) : []))
+  const seen = [...made, ...(await listFilledGaps(checkout))]
   // A submodule can be fetched again.
-  if (since === undefined || existsSync(join(checkout, '.gitmodules'))) return made
+  if (since === undefined || existsSync(join(checkout, '.gitmodules'))) return seen
   const added = await run('diff-index', '--cached', '-z', '--raw', '--no-renames', '--diff-filter=A', since)
-  return [...made, ...added.filter((_, index) => added[index - 1]?.startsWith(':000000 160000 '))]
+  return [...new Set([...seen, ...added.filter((_, index) => added[index - 1]?.startsWith(':000000 160000 '))])]
+}
+
+/** A repository within the project is an empty folder in a copy, and git does not look at what is written there. */
+export async function listFilledGaps(checkout: string): Promise<string[]> {
+  const { stdout } = await runGit(checkout, ['ls-files', '--stage', '-z'])
+  const gaps = splitList(stdout).flatMap((entry) => /^160000 \w+ \d\t([^]+)$/.exec(entry)?.[1] ?? [])
+  return gaps.filter((path) => {
+    const folder = join(checkout, path)
+    if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return false
+    const names = readdirSync(folder)
+    return names.length > 0 && !names.includes('.git')
+  })
 }
 
 /** Their files would stay behind, and go with the copy. */

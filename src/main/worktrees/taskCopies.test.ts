@@ -182,7 +182,7 @@ test('What lies in a repository that an agent has made is not lost with the copy
   createRepository(join(copy.worktreePath, 'web'), { 'index.html': 'Hello' })
   createRepository(join(copy.worktreePath, 'empty'), {})
   createRepository(join(copy.worktreePath, 'added'), { page: 'Page' })
-  gitIn(copy.worktreePath, 'add', 'added')
+  gitIn(copy.worktreePath, 'add', '--no-warn-embedded-repo', 'added')
   const integrate = () => copies.integrate(projectPath, copy, 'Begin the website')
   expect(await integrate()).toMatchObject({
     status: 'conflict',
@@ -192,4 +192,18 @@ test('What lies in a repository that an agent has made is not lost with the copy
   for (const name of ['web', 'empty', 'added']) rmSync(join(copy.worktreePath, name, '.git'), { recursive: true })
   expect(await integrate()).toMatchObject({ status: 'integrated' })
   expect([read('web/index.html'), read('added/page')]).toEqual(['Hello', 'Page'])
+})
+
+test("What an agent writes where its copy lacks a repository of the person's is not lost", async () => {
+  const { copies, create, projectPath } = openCopies()
+  createRepository(join(projectPath, 'web'), { 'index.html': 'Hello' })
+  const copy = await create()
+  expect(await copies.hasWork(copy)).toBe(false)
+  const path = join(copy.worktreePath, 'web/index.html')
+  writeFileSync(path, 'Bye')
+  expect(await copies.hasWork(copy)).toBe(true)
+  const integrate = () => copies.integrate(projectPath, copy, 'Change the website')
+  expect(await integrate()).toMatchObject({ status: 'conflict', reason: expect.stringContaining('own: web.') })
+  rmSync(path)
+  expect(await integrate()).toMatchObject({ status: 'integrated' })
 })

@@ -11,6 +11,7 @@ import { carryOver } from './carryOver.ts'
 import { readCopyNote, writeCopyNote } from './copyNotes.ts'
 import { emptyWithoutRepository, findPlace, isWithoutRepository, requirePlace, unlessRefused } from './findPlace.ts'
 import { listChanges } from './findWork.ts'
+import { listFilledGaps } from './madeRepositories.ts'
 import { integrateCopy, type Integration, type TaskCopy } from './integrateCopy.ts'
 import { readRegistrations } from './registrations.ts'
 import { takeSnapshot } from './takeSnapshot.ts'
@@ -106,7 +107,7 @@ export class TaskCopies {
 
   async hasWork({ worktreePath, branch }: TaskCopy): Promise<boolean> {
     if (!existsSync(worktreePath)) return false
-    if ((await listChanges(worktreePath)).length > 0) return true
+    if ((await listChanges(worktreePath)).length + (await listFilledGaps(worktreePath)).length > 0) return true
     const base = await readCopyNote(worktreePath, branch, 'base')
     if (base === undefined) throw new Error(`Nobody knows from which commit "${branch}" began.`)
     return Number((await runGit(worktreePath, ['rev-list', '--count', `${base}..HEAD`])).stdout) > 0
