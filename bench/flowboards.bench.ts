@@ -105,7 +105,6 @@ async function measureDrags(): Promise<Measurement> {
     const saved = await ask(application, 'project:flowboardSave', change)
     if (!saved.ok) throw new Error(saved.error)
   }
-  await page.getByRole('button', { name: 'Show what is in “Shop”' }).click()
 
   const times = { small: [] as number[], large: [] as number[] }
   for (let round = 0; round < DRAGS; round++) {
