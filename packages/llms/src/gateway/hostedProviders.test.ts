@@ -12,12 +12,12 @@ import { createHandlerAsync } from './apiHandler.ts'
 
 type Exchange = { path: string; headers: IncomingHttpHeaders; body: string }
 
-async function listen(answer: (exchange: Exchange) => string | undefined) {
+async function listen(answer: (exchange: Exchange) => string | undefined | Promise<string>) {
   const requests: Exchange[] = []
   const server = createServer(async (request, response) => {
     const exchange = { path: request.url ?? '', headers: request.headers, body: await text(request) }
     requests.push(exchange)
-    const body = answer(exchange)
+    const body = await answer(exchange)
     response.writeHead(body === undefined ? 403 : 200, { 'content-type': 'text/event-stream' }).end(body ?? '{}')
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
@@ -52,15 +52,23 @@ test('an application of Dify answers', async () => {
   expect(requests).toMatchObject([{ path: '/chat-messages', headers: { authorization: 'Bearer app-pretend' } }])
 })
 
-test('an application of Dify gets pictures, and a redirect leads no word elsewhere', async () => {
+test('an application of Dify gets pictures in their order, and a redirect leads no word elsewhere', async () => {
   const elsewhere = await listen(() => '{}')
-  const { requests, url } = await listen(({ path }) => (path === '/files/upload' ? '{"id":"picture"}' : undefined))
+  const wideArrived = Promise.withResolvers<void>()
+  const { requests, url } = await listen(({ path, body }) => {
+    if (path !== '/files/upload') return undefined
+    if (!body.includes('IHDR\0\0\0\b')) {
+      wideArrived.resolve()
+      return '{"id":"wide"}'
+    }
+    return wideArrived.promise.then(() => '{"id":"small"}')
+  })
   const image = { type: 'image' as const, image: pngPicture(), mediaType: 'image/png' }
   const config = { providerId: 'dify', modelId: 'app', apiKey: 'app-pretend' }
-  await ask({ ...config, baseUrl: url }, [{ type: 'text', text: 'Look' }, image])
-  expect(requests.map(({ path }) => path)).toEqual(['/files/upload', '/chat-messages'])
-  const files = [{ type: 'image', transfer_method: 'local_file', upload_file_id: 'picture' }]
-  expect(JSON.parse(requests[1]?.body ?? '')).toMatchObject({ query: 'Look', user: 'loomdesk', files })
+  await ask({ ...config, baseUrl: url }, [{ type: 'text', text: 'Look' }, image, { ...image, image: pngPicture(16) }])
+  expect(requests.map(({ path }) => path)).toEqual(['/files/upload', '/files/upload', '/chat-messages'])
+  const files = ['small', 'wide'].map((id) => ({ type: 'image', transfer_method: 'local_file', upload_file_id: id }))
+  expect(JSON.parse(requests[2]?.body ?? '')).toMatchObject({ query: 'Look', user: 'loomdesk', files })
 
   const redirect = createServer((_, response) => response.writeHead(307, { location: elsewhere.url }).end())
   await once(redirect.listen(0, '127.0.0.1'), 'listening')

@@ -48,22 +48,23 @@ type UserPart = Extract<Prompt[number], { role: 'user' }>['content'][number]
 type FilePart = Extract<UserPart, { type: 'file' }>
 type SentFile = { type: 'image' | 'document'; transfer_method: 'local_file'; upload_file_id: string }
 
+/** Sends the files of a conversation ahead, and lists them in its order. */
 async function takeFilesOut(
   prompt: Prompt,
   upload: (file: FilePart) => Promise<SentFile | undefined>,
 ): Promise<{ prompt: Prompt; files: SentFile[] }> {
-  const files: SentFile[] = []
   const messages = prompt.map(async (message) => {
-    if (message.role !== 'user') return message
-    const parts = message.content.map(async (part) => {
-      const file = part.type === 'file' ? await upload(part) : undefined
-      if (file) files.push(file)
-      else if (part.type === 'file') return [{ type: 'text' as const, text: IMAGE_OMITTED_PLACEHOLDER }]
-      return part.type === 'file' ? [] : [part]
+    if (message.role !== 'user') return { message, files: [] }
+    const uploads = message.content.map(async (part) => (part.type === 'file' ? upload(part) : undefined))
+    const files = await Promise.all(uploads)
+    const content = message.content.flatMap((part, index) => {
+      if (part.type !== 'file') return [part]
+      return files[index] ? [] : [{ type: 'text' as const, text: IMAGE_OMITTED_PLACEHOLDER }]
     })
-    return { ...message, content: (await Promise.all(parts)).flat() }
+    return { message: { ...message, content }, files: files.filter((file) => file !== undefined) }
   })
-  return { prompt: await Promise.all(messages), files }
+  const sent = await Promise.all(messages)
+  return { prompt: sent.map(({ message }) => message), files: sent.flatMap(({ files }) => files) }
 }
 
 /** Nothing for a file that the application does not take. */
