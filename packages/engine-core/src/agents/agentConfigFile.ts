@@ -8,7 +8,7 @@ export interface ConfiguredAgentConfig {
   description: string
   /** The best first. The session's own when there are none. */
   models: WantedModel[]
-  /** Where there are no models. */
+  /** For the session's own model, where `models` is empty. */
   reasoningEffort?: string
   /** All of the session when absent. */
   tools?: string[]

@@ -22,7 +22,7 @@ export function createConfiguredAgentTool<Input extends z.ZodType>(
   })
 }
 
-/** How such an agent works. */
+/** Says on which models a configured agent works, with which prompt and with which tools. */
 export function describeConfiguredAgent(agent: ConfiguredAgentConfig) {
   const { models, reasoningEffort, systemPrompt, maxIterations, tools, skills = [] } = agent
   const wanted: readonly WantedModel[] = models.length > 0 ? models : [{ reasoningEffort }]

@@ -21,7 +21,7 @@ export class ModelFailures {
   }
 }
 
-/** For people and agents. */
+/** Names a model for people and agents. */
 export function nameModel({ providerId, modelId = "the session's model" }: WantedModel): string {
   return providerId === undefined ? modelId : `${providerId}/${modelId}`
 }

@@ -52,7 +52,7 @@ export function diagnoseToolCall({ toolName, toolCallId, stages, promptCache }: 
   }
 }
 
-/** The same for what sessions need of the application. */
+/** Puts together what was seen of the services that sessions need, and names the first obstacle. */
 export function diagnoseSystem({ components }: SystemDoctorInput = {}): SystemDoctorReport {
   const { all, firstFailure } = complete(SYSTEM_COMPONENTS, components)
   return { kind: 'system-doctor', components: all, ...(firstFailure && { firstFailure }) }

@@ -23,9 +23,9 @@ interface ScopeState {
   readonly scope: DiagnosticScope
   /** Grows with each operation that changes or delivers something. */
   revision: number
-  /** Those in force, by record id. */
+  /** The diagnostics in force, by record id. */
   readonly active: Map<string, DiagnosticRecord>
-  /** Also those that are over, the oldest first. */
+  /** All diagnostics by record id, also those no longer in force, the oldest first. */
   readonly history: Map<string, DiagnosticRecord>
 }
 
@@ -43,7 +43,7 @@ export interface DiagnosticDelta {
 
 const DEFAULT_MAX_PER_FILE = 1_000
 const DEFAULT_MAX_PER_SESSION = 5_000
-/** Of those that are over. */
+/** How many diagnostics are kept that are no longer in force. */
 const MAX_HISTORY = 5_000
 
 /** Keeps what language servers say of files, so that each diagnostic reaches a conversation once. */
@@ -134,7 +134,7 @@ export class LspDiagnosticsRegistry {
     return this.invalidate(scope, 'server_restarted', () => true)
   }
 
-  /** Those in force by default, of one file or of all. */
+  /** Lists the diagnostics in force, of one file or of all, and with `includeHistory` also earlier ones. */
   query(
     scope: DiagnosticScope,
     { uri, includeHistory = false }: { uri?: string; includeHistory?: boolean } = {},

@@ -189,7 +189,7 @@ function own(values: Readonly<Record<string, FeatureFlagPayload>>, name: string)
   return Object.hasOwn(values, name) ? values[name] : undefined
 }
 
-/** What can be used of an object. Nothing when that is nothing. */
+/** The usable payloads of an object, or nothing where there are none. */
 function readPayloadRecord(value: unknown): Record<string, FeatureFlagPayload> | undefined {
   if (!isRecord(value)) return undefined
   const usable = Object.entries(value).filter((entry): entry is [string, FeatureFlagPayload] =>

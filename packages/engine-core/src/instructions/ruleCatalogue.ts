@@ -10,7 +10,7 @@ const PROJECT_RULE_BYTES = 64 * 1024
 const PROJECT_RULES_BYTES = 128 * 1024
 const OWN_RULE_BYTES = 1024 * 1024
 
-/** All that some projects say to a program that reads a file of its own. */
+/** The whole text of a `CLAUDE.md` that only points to the rules in `AGENTS.md`. */
 const MENTION_OF_RULES = /^@(?:\.\/)?AGENTS\.md$/i
 
 export interface RuleListing {

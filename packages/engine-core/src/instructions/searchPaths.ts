@@ -50,7 +50,7 @@ export function resolveWorkflowsConfigSearchPaths({ homeDir, workspacePath: proj
   ])
 }
 
-/** The same for skills, with the folders that other programs read, too. */
+/** Where skills lie, also in the folders that other programs read. */
 export function resolveSkillsConfigSearchPaths({ homeDir, workspacePath: project }: SearchOptions): Place[] {
   const shared = ['.agents', '.claude'].map((folder) => join(folder, 'skills'))
   const ofProject = project

@@ -88,7 +88,7 @@ interface CompletedTask {
   mode: string | undefined
   /** Since the session began. */
   durationMs: number
-  /** By what the engine knows. */
+  /** How the engine knows that the task is complete. */
   source: 'submit_and_exit' | 'session_end'
   agent: TelemetryAgentIdentity | undefined
 }

@@ -11,7 +11,7 @@ import {
   type ToolIndexEntry,
 } from './toolIndexEntry.ts'
 
-/** Who has not answered by then is named instead. */
+/** How long a search waits for the tools of others. An owner that is later is named instead. */
 const LATE_FAMILY_MS = 2_000
 
 interface ToolIndexOptions {
@@ -37,7 +37,7 @@ interface FullListing extends Listing {
 /** All tools that one agent has or could load. */
 export class ToolIndex {
   readonly #options: ToolIndexOptions
-  /** By the names that they have taken. */
+  /** The owner of each name that is taken. */
   readonly #owners = new Map([['tool_search', 'core:tool_search']])
   readonly #own: readonly ToolIndexEntry[]
   /** As the last search has found them. */
@@ -86,7 +86,7 @@ export class ToolIndex {
     return this.#known.flatMap(({ tools }) => tools).find(({ name }) => name === toolName)
   }
 
-  /** All of them, asking those who come late. */
+  /** Lists all entries, also those of owners that answer late. */
   async list(): Promise<FullListing> {
     const late = this.#options.listLate?.() ?? []
     const answers = await Promise.all(late.map((family) => this.#ask(family)))

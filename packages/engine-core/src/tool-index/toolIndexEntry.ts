@@ -13,7 +13,7 @@ export interface SessionToolFamily {
   isAlwaysLoaded?: boolean
 }
 
-/** The same of an owner that comes late, fails or changes, such as an MCP server. */
+/** The tools of an owner that answers late, fails or changes, such as an MCP server. */
 export interface LateToolFamily extends Omit<SessionToolFamily, 'isAlwaysLoaded' | 'tools'> {
   listTools: () => Promise<readonly AgentTool[]>
   /** People take its tools away by themselves. A session goes on without them, and nobody is told. */
@@ -78,8 +78,8 @@ function listPermissions({ declaration }: AgentTool): ToolPermission[] {
 }
 
 /**
- * Enters whose the names of an entry are. Answers why it cannot be told from another owner's instead, and enters none then.
- * Letter case makes no difference, since models are careless with it.
+ * Claims the names of an entry for its owner. Where another owner has one of them, it claims none and answers why. Letter
+ * case makes no difference, since models are careless with it.
  */
 export function claimNames(entry: ToolIndexEntry, owners: Map<string, string>): string | undefined {
   const { id, name, headlessToolNames, aliases = [], source } = entry

@@ -17,7 +17,7 @@ export interface BrowserExecutors {
   browserReadConsole(context: AgentToolContext): Promise<{ entries: readonly string[] }>
   browserScreenshot(context: AgentToolContext): unknown
   browserTabs(action: BrowserTabsInput['action'], tabId: string | undefined, context: AgentToolContext): unknown
-  /** Asks the person, as does the next one. Neither ever answers a secret. */
+  /** Asks the person, as `browserTypeSecret` does. Neither ever answers a secret. */
   browserLogin(input: BrowserLoginInput, context: AgentToolContext): unknown
   browserTypeSecret(input: BrowserTypeSecretInput, context: AgentToolContext): unknown
 }

@@ -61,7 +61,7 @@ export interface BuiltinFamily extends ToolIndexDescriptor {
   tools: readonly AgentTool[]
 }
 
-/** The same with what people call them. */
+/** The built-in tools of one session by family, as people know them. */
 export function createBuiltinFamilies(request: BuiltinToolsListRequest): BuiltinFamily[] {
   const { cwd, providerId, modelId, toolPolicies, executorOptions, executorOverrides, toolTimeoutMs = 0 } = request
   const mode = resolveContextMode(request.mode)

@@ -80,7 +80,7 @@ export interface BackgroundJobExecutors {
   backgroundJobReadLog: JobExecutor<z.output<typeof JobLogRange>>
 }
 
-/** With this, an agent starts what takes longer than its turn. */
+/** Lets an agent start commands that take longer than its turn. */
 export function createBackgroundJobTool(execute: BackgroundJobExecutors['backgroundJob'], cwd: string): AgentTool {
   return createTool({
     name: 'background_job',
@@ -94,7 +94,7 @@ export function createBackgroundJobTool(execute: BackgroundJobExecutors['backgro
   })
 }
 
-/** With these, it looks after what it has started. */
+/** Lets an agent look after the jobs that it has started. */
 export function createBackgroundActionTools({
   backgroundJobStatus,
   backgroundJobCancel,

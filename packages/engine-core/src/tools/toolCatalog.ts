@@ -44,7 +44,10 @@ export function getCoreBuiltinToolCatalog(context: ToolCatalogContext = {}): Too
   })
 }
 
-/** The same for the flags of a session. What edits files is named as the model knows it, and found by its other name too. */
+/**
+ * Describes the families for the flags of a session. The editing tool is named as the model knows it, and found by its other
+ * name, too.
+ */
 export function describeFamilies(flags: ToolFlags): ToolIndexDescriptor[] {
   const descriptors = BUILTIN_TOOL_FACTORY_REGISTRY.map(({ descriptor }) => descriptor)
   validateToolIndexDescriptors(descriptors)

@@ -30,7 +30,9 @@ export async function listFilesWithRg(executable: string, cwd: string): Promise<
   return files
 }
 
-/** The same without ripgrep: all regular files outside the folders above. Links are not followed. */
+/**
+ * Lists the regular files below a folder without ripgrep, except those in `DEFAULT_EXCLUDE_DIRS`. Links are not followed.
+ */
 export async function walkFolder(cwd: string): Promise<string[]> {
   const files: string[] = []
   await walkDir(cwd, '', files)

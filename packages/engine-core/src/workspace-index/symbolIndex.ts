@@ -5,10 +5,10 @@ import { type FolderChanges, WatchedFolders } from './watchedFolders.ts'
 
 const DEFAULT_MAX_RESULTS = 200
 const FILES_AT_ONCE = 500
-/** They take some milliseconds, as do so many characters that are searched. */
+/** Reading so many symbols, or searching so many characters, takes some milliseconds. Then the event loop gets its turn. */
 const SYMBOLS_AT_ONCE = 1_000
 const CHARS_AT_ONCE = 500_000
-/** Of all folders that are known. */
+/** The most that the indexes of all folders may take together. */
 const MAX_CHARS = 50_000_000
 
 export interface FoundSymbol extends DeclaredSymbol {
@@ -128,7 +128,7 @@ class SymbolIndex {
   }
 }
 
-/** All files of the folder where none are named. */
+/** Reads the symbols of the named files, or of all files of the folder. */
 async function readFiles(cwd: string, files?: readonly string[]): Promise<Map<string, string>> {
   const read = new Map<string, string>()
   let file = ''

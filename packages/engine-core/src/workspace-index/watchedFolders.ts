@@ -43,7 +43,7 @@ export class WatchedFolders<Known extends Knowledge> {
     return entry.known
   }
 
-  /** Forgets those that were asked for the longest ago, where all together are larger. The last one stays in any case. */
+  /** Evicts the least recently used folders until the rest fits into `maxSize`. The last one stays in any case. */
   shrink(maxSize: number, measure: (known: Known) => number): void {
     let size = 0
     for (const [index, [folder, entry]] of [...this.#folders].toReversed().entries()) {

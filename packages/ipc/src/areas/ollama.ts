@@ -145,9 +145,9 @@ export const ollamaChannels = {
 
   /** Answers once the download has begun. What becomes of it is told by "ollama-pull". */
   'ollama:pull': channel(changing, ModelInput).answers<void>(),
-  /** What is already there stays on the server, for the next time. */
+  /** Ends a download. What has arrived stays on the server, for the next attempt. */
   'ollama:cancelPull': channel(changing, ModelInput).answers<void>(),
-  /** Of all servers. */
+  /** Lists the downloads of all servers. */
   'ollama:pulls': channel(reading, z.undefined()).answers<PullProgress[]>(),
 
   /** Fails when the registry cannot be asked, which says nothing about the name. */
@@ -157,7 +157,10 @@ export const ollamaChannels = {
   ).answers<ModelExistence>(),
   /** The most downloaded first. */
   'ollama:search': channel(reading, z.strictObject({ query: z.string() })).answers<OllamaCatalogEntry[]>(),
-  /** Of a repository as "unsloth/Qwen3-8B-GGUF", with or without the host in front: "Q4_K_M" and others. */
+  /**
+   * Lists the quantizations, such as "Q4_K_M", of a repository like "unsloth/Qwen3-8B-GGUF", with or without the host in
+   * front.
+   */
   'ollama:quantizations': channel(reading, z.strictObject({ repo: z.string().trim().min(1) })).answers<string[]>(),
 
   /** Hidden ones as well. Each change answers all of them, too. */
@@ -195,7 +198,7 @@ export const ollamaChannels = {
     ModelInput.extend({ filePath: z.string().min(1), replace: z.boolean().optional() }),
   ).answers<{ wouldReplace?: string }>(),
   'ollama:cancelUpload': channel(changing, ModelInput).answers<void>(),
-  /** To all servers. */
+  /** Lists the uploads to all servers. */
   'ollama:uploads': channel(reading, z.undefined()).answers<UploadProgress[]>(),
 
   /** What a message of the session waits for, if it does. "session:stop" ends it, and the message is not sent. */

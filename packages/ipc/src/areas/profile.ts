@@ -44,7 +44,7 @@ export interface AgentProfile extends ProfileDraft {
 
 export interface ProfileListing {
   profiles: AgentProfile[]
-  /** The files that say nothing usable. */
+  /** The files from which no profile could be read. */
   errors: { path: string; message: string }[]
 }
 
@@ -86,14 +86,14 @@ const Place = z.strictObject({ sessionId: text.optional() })
 const inWindow = { permission: LOCAL, remote: 'local-only' } as const
 
 export const profileChannels = {
-  /** Those of a folder of the sidebar, where no session works in it. */
+  /** Lists the profiles of the session's project, or of a folder of the sidebar in which no session works. */
   'profile:list': channel(inWindow, Place.extend({ folder: text.optional() })).answers<ProfileListing>(),
   /** Makes a profile, or changes the one at `previousPath`, whatever was its name or scope. */
   'profile:save': channel(
     inWindow,
     Place.extend({ profile: ProfileDraft, previousPath: text.optional() }),
   ).answers<ProfileListing>(),
-  /** Those of the session's agent, without the ones that servers bring. */
+  /** Lists the tools of the session's agent, without those of MCP servers. */
   'profile:tools': channel(inWindow, Place).answers<ProfileTool[]>(),
   'profile:delete': channel(inWindow, Place.extend({ path: text })).answers<ProfileListing>(),
 } satisfies ChannelArea<'profile'>

@@ -137,7 +137,7 @@ export const ProjectContributionSchema = z.object({
   blockId: text.nullish(),
   authorName: text,
   authorKind: z.enum(['person', 'agent']),
-  /** That of an agent. */
+  /** The model of an agent that has written it. */
   model: text.nullish(),
   /** The version of the project that the author has seen. */
   documentVersion: z.int(),
@@ -162,7 +162,7 @@ export const PROJECT_FAILURES = [
   'conflict',
   'session_invalid',
   'not_allowed',
-  /** That of the account service, which is often this very computer. */
+  /** The account service has no room left on its disk. It often runs on this very computer. */
   'disk_full',
   'server_error',
 ] as const
@@ -195,7 +195,7 @@ export const projectChannels = {
     writing,
     z.strictObject({ organizationId: id, title, idea: text, repoPath: text.min(1) }),
   ).answers<ProjectResult<{ project: Project }>>(),
-  /** Changes what it names. */
+  /** Changes the given fields of a project. */
   'project:update': channel(
     writing,
     ProjectInput.extend({
@@ -207,7 +207,7 @@ export const projectChannels = {
       budgetUsd: z.number().nonnegative().nullable().optional(),
     }),
   ).answers<ProjectResult<{ project: Project }>>(),
-  /** Ends the analysis, and takes these contributions as heard. */
+  /** Ends the analysis, and marks these contributions as taken up. */
   'project:close': channel(writing, ProjectInput.extend({ picked: z.array(id) })).answers<
     ProjectResult<{ project: Project }>
   >(),
@@ -226,7 +226,7 @@ export const projectChannels = {
       ProjectAttachmentSchema.pick({ name: true, sizeBytes: true, contentType: true, storageKey: true }).shape,
     ),
   ).answers<ProjectResult<{ attachments: ProjectAttachment[] }>>(),
-  /** The file stays where it is. */
+  /** Takes a file off the project's list. The file itself stays where it is. */
   'project:detach': channel(writing, ProjectInput.extend({ attachmentId: id })).answers<
     ProjectResult<{ attachments: ProjectAttachment[] }>
   >(),
@@ -252,7 +252,7 @@ export const projectPlanChannels = {
   'session:projectCreate': channel(writing, PlanInput.extend({ title, description: text.optional() })).answers<
     ProjectResult<{ plans: ProjectPlan[] }>
   >(),
-  /** Changes what it names. Pausing a plan stops the work on it. */
+  /** Changes the given fields of a plan. Pausing a plan stops the work on it. */
   'session:projectUpdate': channel(
     writing,
     PlanInput.extend({

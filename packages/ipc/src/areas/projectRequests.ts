@@ -30,12 +30,12 @@ export const AttachmentRequest = ProjectRequest.extend(
 export const AttachmentRemovalRequest = ProjectRequest.extend({ attachmentId: id })
 
 export const PlanCreationRequest = ProjectRequest.extend({
-  /** That of the session whose plan becomes the project's. */
+  /** The id of the session whose plan becomes the project's. */
   id: id.optional(),
   title,
   description: z.string().optional(),
 })
-/** Changes what it names. */
+/** Changes the given fields of a plan. */
 export const PlanUpdateRequest = PlanRequest.extend({
   ...ProjectPlanSchema.pick({ description: true, flags: true, prUrl: true, orderHint: true }).partial().shape,
   phase: PlanPhaseSchema.optional(),
@@ -51,9 +51,9 @@ const TaskContent = ProjectPlanTaskSchema.pick({
   status: true,
   origin: true,
 }).partial()
-/** Under an id that the caller chooses. One that the plan has already is changed. */
+/** Creates a task under an id that the caller chooses, or changes the task that has this id already. */
 export const TaskCreationRequest = PlanRequest.extend({ ...TaskContent.shape, id, title: z.string() })
-/** Changes what it names. */
+/** Changes the given fields of a task. */
 export const TaskUpdateRequest = TaskRequest.extend(TaskContent.shape)
 export const TaskOrderRequest = PlanRequest.extend({ taskIds: z.array(id) })
 

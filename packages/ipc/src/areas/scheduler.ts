@@ -340,7 +340,7 @@ declare module '../contract.ts' {
     'scheduler-notification': SchedulerNotification
     /** What an automation is there to tell people. */
     'automation-notice': { title: string; body: string; severity: string }
-    /** Is gone for good. Devices that keep a copy drop it. */
+    /** An automation is gone for good. Devices that keep a copy drop it. */
     'remote-tombstone': { resource: 'schedule'; id: string; revision: number }
   }
 }

@@ -29,7 +29,7 @@ export interface StorageDeletionFailure {
 }
 
 export interface StorageDeletion {
-  /** Of these, nothing is left. */
+  /** The sessions of which nothing is left. */
   deleted: string[]
   freedBytes: number
   failures: StorageDeletionFailure[]

@@ -36,7 +36,7 @@ export const ultraChannels = {
    * no other ones begin.
    */
   'session:setUltraMode': channel(changing, SessionInput.extend({ enabled: z.boolean() })).answers<void>(),
-  /** Whether these agents are chosen by their speed instead of their price. Needs the above. */
+  /** Whether these agents are chosen by their speed instead of their price. Needs the ultra mode. */
   'session:setRaridAzevu': channel(changing, SessionInput.extend({ enabled: z.boolean() })).answers<void>(),
   /** Whether the computer's git is new enough for agents that work in copies. */
   'ultra:canUseCopies': channel({ permission: LOCAL }, z.void()).answers<boolean>(),

@@ -42,7 +42,7 @@ export interface UsageOverview {
   /** By tokens, most first. */
   providers: MonthTotals[]
   models: MonthTotals[]
-  /** Those of the session's account. There is one entry, or none. */
+  /** The limits of the session's account: one entry, or none. */
   limits: LimitEntry[]
   maxUsedPercent?: number
   /** The service of the session's account. */
@@ -93,7 +93,7 @@ export const usageChannels = {
   'session:advise': channel(
     { permission: LOCAL, remote: ofSession('send') },
     SessionInput.extend({
-      /** Those of the session, so that nobody else is paid. */
+      /** The session's own provider and model, so that no other account is charged. */
       providerId: z.string().min(1),
       modelId: z.string().min(1),
       /** What the answer may cost. Refused when the session may not spend as much any more. */

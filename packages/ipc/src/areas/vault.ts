@@ -124,10 +124,12 @@ export const vaultChannels = {
   'vault:status': channel(inWindow, z.undefined()).answers<VaultStatus>(),
   /** Answers the recovery key. */
   'vault:create': channel(inWindow, VaultCreateInput).answers<{ recoveryKey: string }>(),
-  /** That of a new vault, or a renewed one, until the person has kept it: then nobody can read it again. */
+  /**
+   * Answers the recovery key of a new vault, or a renewed one, until the person has kept it: then nobody can read it again.
+   */
   'vault:recoveryKey': channel(inWindow, z.undefined()).answers<string | null>(),
   'vault:keepRecoveryKey': channel(inWindow, z.undefined()).answers<void>(),
-  /** The one before opens the vault no more. */
+  /** Makes a new recovery key. The former one no longer opens the vault. */
   'vault:renewRecoveryKey': channel(inWindow, z.undefined()).answers<{ recoveryKey: string } | IdentityNeeded>(),
   'vault:unlock': channel(inWindow, VaultUnlockInput).answers<void>(),
   /** The next start asks for the password, too. */
@@ -145,7 +147,7 @@ export const vaultChannels = {
   'vault:copy': channel(inWindow, VaultCopyInput).answers<{ clearsInSeconds: number } | IdentityNeeded>(),
   'vault:groupList': channel(inWindow, z.undefined()).answers<VaultGroup[]>(),
   'vault:groupCreate': channel(inWindow, VaultGroupCreateInput).answers<VaultGroup>(),
-  /** Its entries stay, without a group. */
+  /** Deletes a group. Its entries stay, without one. */
   'vault:groupDelete': channel(inWindow, VaultGroupDeleteInput).answers<{ ungrouped: number }>(),
   /** Decrypts the notes in a folder with the person's `sops`. */
   'vault:sopsPreview': channel(inWindow, VaultSopsPreviewInput).answers<SopsPreview>(),

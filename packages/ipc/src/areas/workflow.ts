@@ -47,7 +47,7 @@ export const WorkflowGraph = z.strictObject({
 /** Publishes a new version. None is ever rewritten. */
 export const WorkflowSaveInput = z.strictObject({
   id,
-  /** From which the edit starts; 1 for a new workflow. */
+  /** The version from which the edit starts; 1 for a new workflow. */
   version: z.int().min(1),
   name: id,
   profileId: id,
@@ -63,7 +63,7 @@ export const WorkflowSaveInput = z.strictObject({
 })
 export type WorkflowSaveInput = z.infer<typeof WorkflowSaveInput>
 
-/** One version. The first of an id is its newest. */
+/** One version of a workflow. In lists, the first row of an id is its newest version. */
 export interface WorkflowRow extends Pick<
   WorkflowDefinition,
   'graph' | 'id' | 'modelId' | 'name' | 'steps' | 'version'
@@ -120,7 +120,7 @@ export const workflowChannels = {
   ).answers<{ runId: string }>(),
   /** Ends the step at work, which begins anew when the run goes on. False when nothing of it runs. */
   'workflow:run:pause': channel({ permission: LOCAL, remote: ofSession('stop') }, RunInput).answers<boolean>(),
-  /** For good, also where it has only paused. */
+  /** Ends a run for good, also one that has only paused. */
   'workflow:run:stop': channel({ permission: LOCAL, remote: ofSession('stop') }, RunInput).answers<boolean>(),
   /** The newest first. */
   'workflow:run:list': channel(

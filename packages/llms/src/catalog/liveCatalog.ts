@@ -12,7 +12,7 @@ const LOAD_TIMEOUT = 60_000
 /** For how long a loaded catalogue counts as the present one. */
 const CACHE_LIFETIME_MS = 60 * 60_000
 
-/** By address. One that is being loaded lapses only when that fails. */
+/** By address. A catalogue that is still being loaded does not expire. */
 const liveCatalogs = new Map<string, { catalog: Promise<Record<string, ModelMap>>; expiresAt: number }>()
 
 /** The same catalogue for everybody who asks within its lifetime. After a failure, the next one loads it again. */

@@ -12,7 +12,7 @@ type StepEnd = Extract<AnswerPart, { type: 'finish-step' }>
 /** How the adapters say that an answer was cut off. Not all of them do, so `finish` finds it out by itself. */
 const MISSING_END = /stream ended without a finish/
 
-/** In arguments that are still being written. */
+/** Finds the path in arguments that are still being written. */
 const PATH_ARGUMENT = /"(?:file_?)?path"\s*:\s*("(?:[^"\\\p{Cc}]|\\(?:["\\/bfnrt]|u[\da-f]{4}))*")/iu
 
 /** Turns the parts of a provider's answer into the events of the agent loop. */

@@ -17,7 +17,7 @@ export class Provider {
   readonly #resolveKey: ApiKeyResolver | undefined
   readonly #load: () => Promise<ProviderModule>
   #module: Promise<ProviderModule> | undefined
-  /** Made with keys that have ended. Requests may still be under way with them. */
+  /** The modules of earlier keys. Requests may still be under way with them. */
   readonly #formerModules: Promise<ProviderModule>[] = []
 
   constructor({ manifest, defaults, createProvider }: ProviderRegistration, config: GatewayProviderConfig) {
@@ -46,7 +46,7 @@ export class Provider {
     return this.manifest.models.find((model) => model.id === id) ?? { id, name: id, providerId: this.manifest.id }
   }
 
-  /** Ready for one request. The key of the next one may be another. */
+  /** Opens the provider for one request. The next one may need another key, and with it another module. */
   async open(): Promise<ProviderModule> {
     if (this.#resolveKey) this.#takeKey(await this.#resolveKey())
     const opening = (this.#module ??= this.#load())

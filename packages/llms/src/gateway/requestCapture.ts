@@ -124,7 +124,7 @@ function findAttempt(directory: string, name: string): number {
   return attempt
 }
 
-/** Once for each folder and process. */
+/** Removes captures that are older than a week, once for each folder and process. */
 function cleanupOldCaptures(directory: string): void {
   if (cleanedDirectories.has(directory)) return
   cleanedDirectories.add(directory)

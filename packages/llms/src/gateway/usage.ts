@@ -50,7 +50,7 @@ export function readUsage(
   return { ...report, totalCost: calculateUsageCostFromPricing(report, pricing) }
 }
 
-/** What a request has taken of which only so much is known. */
+/** Estimates the usage of a request that was stopped before the provider reported any. */
 export function estimateUsage(
   { inputTokens, cachedTokens }: RequestSize,
   receivedCharacters: number,

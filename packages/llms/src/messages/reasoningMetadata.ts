@@ -15,7 +15,7 @@ export function toReasoningMetadata(metadata: SharedV3ProviderMetadata | undefin
   return Object.keys(result).length > 0 ? result : undefined
 }
 
-/** The same on its way back to the provider. */
+/** Turns stored reasoning metadata back into what the provider wants to see. */
 export function toReasoningProviderOptions(metadata: ReasoningMetadata = {}): SharedV3ProviderMetadata {
   const options = isRecord(metadata.details) ? ({ ...metadata.details } as SharedV3ProviderMetadata) : {}
   const signature = metadata.signature ?? metadata.thoughtSignature

@@ -47,7 +47,7 @@ function getModelHost(): string {
   return process.env.LOOMDESK_CHATGPT_URL?.trim().replace(/\/+$/, '') || 'https://chatgpt.com/backend-api'
 }
 
-/** Another one for tests. */
+/** The sign-in service. LOOMDESK_OPENAI_AUTH_URL names another one, for tests. */
 function authHost(): string {
   return process.env.LOOMDESK_OPENAI_AUTH_URL?.trim().replace(/\/+$/, '') || 'https://auth.openai.com'
 }

@@ -16,7 +16,7 @@ import { getValidCredentials, type Telemetry, type ValidityOptions } from './val
 const DEFAULT_HTTP_TIMEOUT_MS = 30_000
 const DEFAULT_REFRESH_BUFFER_MS = 5 * 60_000
 const DEFAULT_RETRYABLE_TOKEN_GRACE_MS = 30_000
-/** So soon a service that could not say where its tokens are is asked again. */
+/** How long the usual endpoint is assumed after a failed discovery. */
 const DISCOVERY_ERROR_FALLBACK_TTL_MS = 60_000
 const ONE_HOUR_MS = 60 * 60_000
 

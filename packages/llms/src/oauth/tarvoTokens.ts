@@ -53,7 +53,7 @@ export async function registerWorkOSTokens(
   return toTarvoCredentials(data, provider)
 }
 
-/** The same for the code that a browser has brought back. */
+/** Gets an account's tokens for the code that a browser has brought back. */
 export async function exchangeAuthorizationCode(
   code: string,
   callbackUrl: string,

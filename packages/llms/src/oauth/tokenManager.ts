@@ -35,7 +35,7 @@ interface KeyRequest {
   accountId?: string
   /** The key that the service has just refused. Another one is got, unless somebody has done so already. */
   refusedKey?: string
-  /** The same for callers that no longer know the key. */
+  /** As `refusedKey`, for callers that no longer know the key. */
   forceRefresh?: boolean
 }
 
@@ -61,7 +61,9 @@ export class OAuthTokenManager {
     this.#telemetry = telemetry
   }
 
-  /** Nothing: nobody is signed in, or not into this account. */
+  /**
+   * Answers the provider's current key, refreshed where it has to be, or nothing where nobody is signed in to this account.
+   */
   async resolveProviderApiKey(request: KeyRequest): Promise<ProviderKey | undefined> {
     const { providerId, accountId, refusedKey, forceRefresh } = request
     const handler = getProviderAuthHandler(providerId)
@@ -87,7 +89,7 @@ export class OAuthTokenManager {
     await Promise.allSettled(this.#underWay.values())
   }
 
-  /** One refresh for all who have seen the same key, also when it fails. */
+  /** Joins callers that have seen the same key into one refresh. When it fails, it fails for all of them. */
   #refreshOnce(attempt: Attempt): Promise<ProviderKey | undefined> {
     const name = JSON.stringify([attempt.id, attempt.isRefused, attempt.seen.credentials.access])
     const running = this.#underWay.get(name)

@@ -7,7 +7,7 @@ export interface ValidityOptions {
   refreshBufferMs?: number
   /** Credentials that are valid for longer go on when the service cannot be reached. */
   retryableTokenGraceMs?: number
-  /** Also when they seem valid. */
+  /** Refreshes credentials that seem valid, too. */
   forceRefresh?: boolean
 }
 

@@ -17,9 +17,9 @@ import {
 import type { GatewayRequest, ProviderCallContext } from '../request/index.ts'
 import type { ProviderOptionsTarget } from './target.ts'
 
-/** The least first. */
+/** From the least thinking to the most. */
 const EFFORTS = ['none', 'minimal', 'low', 'medium', 'high', 'xhigh', 'max']
-/** Those that every service knows. */
+/** The levels that every service knows. */
 const COMMON_EFFORTS = ['low', 'medium', 'high']
 
 /** What a rule takes over from the options that every provider gets. */

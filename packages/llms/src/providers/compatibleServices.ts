@@ -44,7 +44,7 @@ const SERVICES: readonly (readonly [id: string, name: string, baseUrl: string, k
   ['opencode-zen', 'OpenCode Zen', 'https://opencode.ai/zen/v1', 'OPENCODE_API_KEY'],
 ]
 
-/** Those that say so of the Claude models that they serve. */
+/** The services that pass on the cache marks of Claude models, see `createClaudeRouterMetadata`. */
 const CLAUDE_ROUTERS = new Set(['vercel-ai-gateway', 'requesty', 'fastrouter'])
 
 export const COMPATIBLE_SERVICES: readonly ProviderSpec[] = SERVICES.map(([id, name, baseUrl, keyVariable]) => ({

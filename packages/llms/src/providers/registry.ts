@@ -9,10 +9,10 @@ const registry = buildInitialRegistry()
 /** Models that were added to a provider without describing the provider itself. */
 const CUSTOM_MODELS = new Map<string, ModelMap>()
 
-/** By provider. Built anew when somebody asks after a change. */
+/** The models of every provider, built anew after a change. */
 let knownModels: Readonly<Record<string, Readonly<ModelMap>>> | undefined
 
-/** By model. Where several providers list a model, the first one counts. */
+/** The context windows of the built-in models. Where several providers list a model, the first one counts. */
 const contextWindows = new Map(
   BUILTIN_PROVIDER_COLLECTION_LIST.toReversed().flatMap(({ models }) =>
     Object.entries(models).flatMap(([id, { contextWindow }]) =>

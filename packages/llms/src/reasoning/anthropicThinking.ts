@@ -91,7 +91,7 @@ export function buildAnthropicProviderOptions(request: GatewayRequest, context: 
   return options
 }
 
-/** The same wish in the form that compatible endpoints understand for their Claude models. */
+/** Writes a request's reasoning in the form that compatible endpoints understand for their Claude models. */
 export function buildAnthropicCompatibleReasoningOptions(
   request: GatewayRequest,
   context: ProviderCallContext,

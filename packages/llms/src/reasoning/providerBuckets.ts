@@ -22,7 +22,7 @@ export function buildProviderAndAliasPatch({
   return patch
 }
 
-/** The same, and where every adapter for compatible endpoints looks. */
+/** Places options as `buildProviderAndAliasPatch` does, and also where every adapter for compatible endpoints looks. */
 export function buildCompatiblePatch(
   providerId: string,
   providerOptionsKey: string,

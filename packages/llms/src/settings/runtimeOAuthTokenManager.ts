@@ -11,7 +11,7 @@ type SettingsManager = Pick<
   'getFilePath' | 'getProviderSettings' | 'saveProviderSettings' | 'saveProviderSettingsLocked'
 >
 
-/** Has the keys for those who use the engine without an application that keeps their sign-ins. */
+/** Provides keys for programs that keep their sign-ins in the engine's provider settings. */
 export class RuntimeOAuthTokenManager extends OAuthTokenManager {
   constructor({
     providerSettingsManager,
