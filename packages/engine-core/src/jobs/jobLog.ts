@@ -148,15 +148,22 @@ function openPiece(path: string, start: number): LogPiece {
   return { fd, start, size: fstatSync(fd).size }
 }
 
+interface OlderPiece {
+  path: string
+  /** Where it begins in all of the output. */
+  start: number
+}
+
 /** The newest of the older pieces. There are two for the moment before the writer removes one. */
-function findOlderPiece(path: string): { path: string; start: number } | undefined {
+function findOlderPiece(path: string): OlderPiece | undefined {
+  return listOlderPieces(path).toSorted((a, b) => b.start - a.start)[0]
+}
+
+export function listOlderPieces(path: string): OlderPiece[] {
   const prefix = `${basename(path)}.`
-  const starts = readdirSync(dirname(path))
+  return readdirSync(dirname(path))
     .filter((name) => name.startsWith(prefix) && /^\d+$/.test(name.slice(prefix.length)))
-    .map((name) => Number(name.slice(prefix.length)))
-  if (starts.length === 0) return undefined
-  const start = Math.max(...starts)
-  return { path: join(dirname(path), prefix + start), start }
+    .map((name) => ({ path: join(dirname(path), name), start: Number(name.slice(prefix.length)) }))
 }
 
 function readRange(pieces: readonly LogPiece[], from: number, to: number): Buffer {

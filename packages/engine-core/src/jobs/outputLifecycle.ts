@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { lstatSync, readdirSync, rmdirSync, rmSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { lstatSync, rmdirSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
 import {
   assertTimestamp,
   type BackgroundJobLog,
@@ -9,7 +9,7 @@ import {
   type LifecycleRecord,
 } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
-import { readJobLog } from './jobLog.ts'
+import { listOlderPieces, readJobLog } from './jobLog.ts'
 
 /** Who reads the output of jobs. */
 const BACKGROUND_OUTPUT_CONSUMERS = ['dispatcher', 'tool', 'monitor'] as const
@@ -320,11 +320,8 @@ function measure(logPath: string): number {
 
 /** A long log has an older piece beside it. */
 function listPieces(logPath: string): string[] {
-  const name = basename(logPath)
   try {
-    return readdirSync(dirname(logPath))
-      .filter((entry) => entry === name || (entry.startsWith(`${name}.`) && /^\d+$/.test(entry.slice(name.length + 1))))
-      .map((entry) => join(dirname(logPath), entry))
+    return [logPath, ...listOlderPieces(logPath).map(({ path }) => path)]
   } catch (error) {
     if (!hasErrorCode(error, 'ENOENT')) throw error
     return []

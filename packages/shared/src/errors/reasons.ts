@@ -75,7 +75,12 @@ export function reasonFromUnknown(error: unknown): ErrorReason {
 }
 
 function reasonOfFields(error: Record<string, unknown>): ErrorReason | undefined {
-  const status = [error.status, error.statusCode, error.responseStatus].find((value) => typeof value === 'number')
+  const status = findHttpStatus(error)
   if (status !== undefined && status >= 500) return 'unavailable'
   return REASON_OF_STATUS.get(status) ?? REASON_OF_CODE.get(error.code) ?? REASON_OF_NAME.get(error.name)
+}
+
+/** The HTTP status of an error, under whichever name its library gives it. */
+export function findHttpStatus({ status, statusCode, responseStatus }: Record<string, unknown>): number | undefined {
+  return [status, statusCode, responseStatus].find((value) => typeof value === 'number')
 }

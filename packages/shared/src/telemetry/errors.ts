@@ -1,3 +1,4 @@
+import { findHttpStatus } from '../errors/reasons.ts'
 import { isRecord } from '../json/index.ts'
 import { plainText } from '../json/plainText.ts'
 import { createSecretMask } from '../redaction/secrets.ts'
@@ -15,7 +16,7 @@ export interface TelemetryErrorFields {
 
 export function normalizeSdkError(error: unknown, messageLimit = DEFAULT_ERROR_MESSAGE_LIMIT): TelemetryErrorFields {
   const fields = isRecord(error) ? error : {}
-  const status = [fields.status, fields.statusCode, fields.responseStatus].find((value) => typeof value === 'number')
+  const status = findHttpStatus(fields)
   const { code, message } = fields
   const text = typeof message === 'string' ? message : plainText(error)
   return {
