@@ -101,7 +101,7 @@ export class CronSpecStore {
     )[0]
   }
 
-  /** Those that have all of the tags, the newest first. */
+  /** Lists the specs that have all of the tags, the newest first. */
   listSchedules({
     enabled,
     tags = [],
@@ -118,7 +118,7 @@ export class CronSpecStore {
     )
   }
 
-  /** Those that wait for such an event, the oldest first. */
+  /** Lists the specs that wait for such an event, the oldest first. */
   listEventSpecsForType(eventType: string): CronSpecRecord[] {
     return this.select(
       SPEC_TABLE,
@@ -128,7 +128,7 @@ export class CronSpecStore {
     )
   }
 
-  /** Those whose time has come, the longest due first. */
+  /** Lists the specs whose time has come, the longest due first. */
   listDueSpecs(nowIso: string): CronSpecRecord[] {
     return this.select(
       SPEC_TABLE,

@@ -8,7 +8,7 @@ type FieldKind = 'text' | 'number' | 'flag' | 'object' | 'list' | 'keptList'
 export interface CronTable<Item> {
   name: string
   fields: Record<keyof Item & string, FieldKind>
-  /** What more SQL has to know of a column. Later versions cannot add such a one. */
+  /** The SQL constraints of columns. A column that a later version adds cannot have any. */
   constraints: Partial<Record<string, string>>
   /** For columns that are empty. */
   defaults: Partial<Item>

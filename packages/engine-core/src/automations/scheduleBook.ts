@@ -47,7 +47,7 @@ export interface UpcomingRun {
 /** What the statistics look at. */
 const STATS_SCAN_LIMIT = 1000
 
-/** Those that are missing stand for no run. */
+/** The run status for each status of an execution. One that is missing here stands for no run. */
 const RUN_STATUS: Partial<Record<ExecutionStatus, CronRunStatus>> = {
   pending: 'queued',
   running: 'running',

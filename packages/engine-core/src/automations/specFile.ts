@@ -15,7 +15,7 @@ export interface CronSpecsLocation {
   dataDir: string
   /** In place of all that follows. */
   cronSpecsDir?: string
-  /** Those of one project. The person's own when absent. */
+  /** The automations of one project. The person's own when absent. */
   scope?: 'workspace'
   workspaceRoot?: string
 }

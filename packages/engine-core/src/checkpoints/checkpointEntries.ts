@@ -19,7 +19,7 @@ const CheckpointEntry = z.object({
 })
 export type CheckpointEntry = z.infer<typeof CheckpointEntry>
 
-/** Those whose message is still there, oldest first, with the runs that come before it now. */
+/** Reads the checkpoints whose message is still there, oldest first, with the number of runs that come before it now. */
 export function readCheckpoints(
   metadata: Readonly<Record<string, unknown>> | undefined,
   messages: readonly ProviderMessage[],

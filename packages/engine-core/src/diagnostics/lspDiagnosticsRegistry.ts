@@ -33,7 +33,7 @@ interface ScopeState {
 export interface DiagnosticDelta {
   scope: DiagnosticScope
   revision: number
-  /** Those that are new or stand elsewhere now. */
+  /** The diagnostics that are new or have moved. */
   changes: DiagnosticRecord[]
   resolutions: DiagnosticRecord[]
   superseded: DiagnosticRecord[]

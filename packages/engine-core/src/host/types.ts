@@ -173,7 +173,7 @@ type HostSetting =
 export interface TurnInput {
   /** Not empty, unless the application itself starts the turn. */
   prompt: string
-  /** That of an `ApplicationPrompt`, which comes after all that people have written. */
+  /** The label of an `ApplicationPrompt`, which comes after all that people have written. */
   label?: string
   labelValues?: LabelValues
   /** Asks the model again after a failed turn, before anything that waits. There is no prompt then. */

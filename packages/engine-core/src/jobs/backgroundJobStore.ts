@@ -289,7 +289,7 @@ const LATER_COLUMNS = {
 
 const COLUMNS = Object.keys({ ...FIRST_COLUMNS, ...LATER_COLUMNS })
 
-/** The others stay as they were when the job was made. */
+/** The columns that an update writes. The others stay as they were when the job was made. */
 const CHANGING_COLUMNS = [
   'status started_at ended_at duration_ms exit_code stdout_tail stderr_tail summary error pid',
   'last_verified_at remote_diagnostic metadata_json',

@@ -46,7 +46,7 @@ interface OutputRecord {
   jobId: string
   sessionId: string
   logPath: string
-  /** They go with the log. */
+  /** Files that are removed together with the log. */
   sidecarPaths: readonly string[]
   createdAt: number
   updatedAt: number

@@ -56,7 +56,10 @@ export function peekPersistedMessagesFile(path: string): ProviderMessage[] | und
   }
 }
 
-/** Those of a conversation that nobody goes on with may be packed. A plain file beside them is newer. */
+/**
+ * Reads the messages of a conversation that was packed, as those are that nobody goes on with. A plain file beside the
+ * packed one is newer.
+ */
 function readPackedMessages(path: string): ProviderMessage[] {
   let packed: Buffer
   try {

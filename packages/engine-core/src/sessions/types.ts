@@ -31,7 +31,7 @@ export interface EngineSessionRecord {
   agentId?: string
   conversationId?: string
   isSubagent: boolean
-  /** The first one. */
+  /** The first one of the session. */
   prompt?: string
   metadata?: SessionMetadata
   hookPath?: string
@@ -83,28 +83,13 @@ export interface SessionArtifacts {
   messagesPath: string
 }
 
-export interface RootSessionInput {
-  sessionId: string
-  source: string
-  pid: number
-  interactive: boolean
-  provider: string
-  model: string
-  cwd: string
-  workspaceRoot: string
-  squadName?: string
-  enableTools: boolean
-  enableSpawn: boolean
-  enableSquads: boolean
-  parentSessionId?: string
-  parentAgentId?: string
-  agentId?: string
-  conversationId?: string
+/** What is known of a session before its first turn. */
+export interface RootSessionInput extends Omit<
+  EngineSessionRecord,
+  'endedAt' | 'exitCode' | 'hookPath' | 'isSubagent' | 'messagesPath' | 'status' | 'updatedAt' | 'workspaceRoots'
+> {
   /** Where it is absent, a session with a parent is one. */
   isSubagent?: boolean
-  prompt?: string
-  metadata?: SessionMetadata
-  startedAt: string
 }
 
 /** What can be changed of a stored session. Null for the prompt removes it. An empty title does the same. */
@@ -144,7 +129,10 @@ export interface SessionService {
   writeSessionManifest(manifestPath: string, manifest: SessionManifest): Promise<void>
   /** An empty list for a session without a transcript. A damaged file is moved aside and fails the call. */
   readSessionMessages(sessionId: string): Promise<ProviderMessage[]>
-  /** The same for whoever only looks: nothing for a damaged file, which stays for the one who opens the session. */
+  /**
+   * Reads a transcript without moving a damaged file aside, and answers nothing for one. Whoever opens the session deals
+   * with it.
+   */
   peekSessionMessages(sessionId: string): Promise<ProviderMessage[] | undefined>
   /** What the agents have used that worked for this chat, as far as their conversations tell. */
   summarizeUsageOfHelpers(sessionId: string): Promise<UsageTotals>

@@ -31,8 +31,8 @@ const bash = ['/bin/bash', '/usr/bin/bash', '/usr/local/bin/bash'].find(isExecut
 let guard: Writable | undefined
 
 /**
- * The same command, but the guard knows of it before it begins: an application that is killed right after the start has
- * no time to tell. What cannot be started stays as it is, so that its error does, too.
+ * Wraps a command so that the guard knows of it before it begins: an application that is killed right after the start has no
+ * time to tell. A command that cannot be started stays as it is, and so does its error.
  */
 export function reportToGuard(launch: PreparedLaunch): PreparedLaunch {
   const { executable, args, spawnOptions } = launch

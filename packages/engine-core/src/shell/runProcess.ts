@@ -28,7 +28,7 @@ interface OutputSink {
 
 export interface ProcessOutputs {
   stdout: OutputSink
-  /** The same one when both outputs are to be one text, in the order in which they were written. */
+  /** The same sink as `stdout` when both outputs are to be one text, in the order in which they were written. */
   stderr: OutputSink
 }
 

@@ -68,7 +68,7 @@ const ignoreInput = () => ({})
 const reading: ToolDeclaration = { owner: 'application', effects: ['read'], targets: () => [] }
 /** None is repeatable: a click would count twice. */
 const acting: ToolDeclaration = { owner: 'application', effects: ['network'] }
-/** They ask once they know which secret goes to which site. */
+/** These tools ask by themselves, once they know which secret goes to which site. */
 const entering: ToolDeclaration = { ...acting, asks: 'itself', waitsForPerson: true }
 
 export const browserDeclarations = {
@@ -93,7 +93,7 @@ export const browserDeclarations = {
   browser_type_secret: entering,
 } satisfies Record<string, ToolDeclaration>
 
-/** With these, an agent uses web pages as a person does. */
+/** Creates the tools with which an agent uses web pages as a person does. */
 export function createBrowserTools(executors: Partial<BrowserExecutors>): (AgentTool | undefined)[] {
   const { browserNavigate, browserReadPage, browserClick, browserType } = executors
   const { browserReadConsole, browserScreenshot, browserTabs, browserLogin, browserTypeSecret } = executors

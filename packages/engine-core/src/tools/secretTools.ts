@@ -83,7 +83,7 @@ const WebsiteInput = z.object({
   environment,
 })
 
-/** They ask once they know which secret the call is about. */
+/** These tools ask by themselves, once they know which secret the call is about. */
 const asking: ToolDeclaration = {
   owner: 'application',
   effects: ['write'],
@@ -112,7 +112,7 @@ export const secretDeclarations = {
   secrets_set_website: () => asking,
 } satisfies Record<string, DeclareTool>
 
-/** With these, an agent works with the person's secrets and never sees one. */
+/** Creates the tools with which an agent uses the person's secrets without ever seeing one. */
 export function createSecretTools(
   executors: Partial<SecretExecutors>,
   { cwd = process.cwd() }: ToolConfiguration,

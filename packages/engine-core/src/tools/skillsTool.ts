@@ -11,7 +11,7 @@ const skillsInputSchema = z.object({
 const DESCRIPTION =
   'Execute a skill within the main conversation. When users ask you to perform tasks, check if any available skills match. When users reference a slash command, invoke it with this tool. Input: `skill` (required) and optional `args`. Example: `skill: "pdf"`, `skill: "commit", args: "-m \\"Fix bug\\""`, `skill: "review-pr", args: "123"`, `skill: "ms-office-suite:pdf"`. When a skill matches the user\'s request, invoking this tool is a blocking requirement before any other response. Never mention a skill without invoking this tool.'
 
-/** They go with each request, and a cloned project may bring thousands. */
+/** The names of all skills go with each request, and a cloned project may bring thousands. */
 const NAMES_BUDGET_CHARS = 16_000
 
 /** It only hands over what the person and the project have written for agents. */

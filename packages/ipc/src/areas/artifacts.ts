@@ -210,7 +210,7 @@ export const artifactChannels = {
   'categories:rename': channel(writing, ScopeInput.extend({ categoryId: id, name: z.string().trim().min(1) })).answers<
     ArtifactCategory[]
   >(),
-  /** Those that are not named stay behind the others. */
+  /** Sorts the categories. Those that are not named come last. */
   'categories:reorder': channel(writing, ScopeInput.extend({ categoryIds: z.array(id) })).answers<ArtifactCategory[]>(),
   /** Its artifacts stay, without a category. */
   'categories:delete': channel(writing, ScopeInput.extend({ categoryId: id })).answers<{

@@ -46,7 +46,7 @@ export const ChecklistDetailSchema = z.object({
   orderHint: z.int(),
   createdAt: text,
   updatedAt: text,
-  /** Both in their order. */
+  /** In their order, as `items`. */
   categories: z.array(CategorySchema),
   items: z.array(ChecklistItemSchema),
 })

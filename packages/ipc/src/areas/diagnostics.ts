@@ -32,7 +32,7 @@ const ContextUsageObservation = z.discriminatedUnion('status', [
 ])
 export type ContextUsageObservation = z.infer<typeof ContextUsageObservation>
 
-/** Who reads the context, and what that has cost so far. */
+/** The model that reads the context, and what that has cost so far. */
 export interface ContextProvider {
   providerId?: string
   modelId?: string

@@ -37,7 +37,7 @@ export interface ChangedLines {
   files: ChangedFile[]
   /** Unified, and absent when it would be very long. */
   diff?: string
-  /** These are as many lines as a person reads at first, and all of them can be had as well. */
+  /** The diff holds only as many lines as a person reads at first. The whole one can be asked for. */
   isBeginning?: true
 }
 

@@ -42,7 +42,7 @@ export interface InstructionListing {
 }
 
 export const instructionsChannels = {
-  /** Those of the session's folder and the person's own, which alone are there without a session. */
+  /** Lists the instructions of the session's folder and the person's own. Without a session there are only the latter. */
   'instructions:list': channel(
     { permission: LOCAL, remote: 'local-only' },
     z.strictObject({ sessionId: z.string().min(1).optional() }),
@@ -50,7 +50,7 @@ export const instructionsChannels = {
 } satisfies ChannelArea<'instructions'>
 
 export const skillChannels = {
-  /** Those of a session, of the folder in which one is to begin, or the person's own alone. */
+  /** Lists the skills of a session, of the folder in which one is to begin, or the person's own alone. */
   'skill:list': channel(
     {
       permission: LOCAL,

@@ -48,7 +48,7 @@ export const ptyChannels = {
 
 declare module '../contract.ts' {
   interface ChannelContracts extends Contracts<typeof ptyChannels> {}
-  /** They are for the window alone, as the channels are. */
+  /** The events of terminals are for the window alone, as their channels are. */
   interface SessionEventPayloads {
     'pty-data': { ptyId: string; data: string }
     /** Another program runs in the foreground now. */

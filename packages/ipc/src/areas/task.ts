@@ -65,7 +65,7 @@ const reading = { permission: LOCAL, remote: ofSession('read') } as const
 export const taskChannels = {
   /** The oldest first. */
   'task:list': channel(reading, SessionInput).answers<TaskSummary[]>(),
-  /** With its whole texts. */
+  /** Answers a task with its whole texts. */
   'task:get': channel(reading, TaskInput).answers<TaskSummary>(),
   /** What its agent has done so far, also after a restart. */
   'task:readMessages': channel(reading, TaskInput).answers<ProviderMessage[]>(),

@@ -6,7 +6,7 @@ export interface MediaBudget {
   /** The longest base64 text of all images together. */
   maxTotalMediaBytes: number
   maxImages: number
-  /** The same for a request in which one image is large. */
+  /** As `maxImages`, for a request in which one image is large. */
   maxImagesBesideLarge: number
 }
 

@@ -74,7 +74,7 @@ export class SecretMask {
   }
 }
 
-/** The same places in the text with its line breaks. */
+/** Translates places of a text without line breaks into those of the text with them. */
 function withLineBreaks(places: readonly [number, number][], text: string): [number, number][] {
   const breaks = /[\r\n]/g
   let skipped = 0
