@@ -214,6 +214,12 @@ async function findPlace(folder: string) {
   }
 }
 
+/** Answers what there was before a commit: the one that it follows, or the empty folder for the first one. */
+export async function findStateBefore(folder: string, commit: string): Promise<string> {
+  const [parent] = (await git(folder, ['rev-list', '--parents', '--max-count=1', commit])).trim().split(' ').slice(1)
+  return parent ?? hashEmpty((await findPlace(folder)).format, 'tree')
+}
+
 /** Works with an index of its own, which has these entries, and those of another one when it is a copy. */
 async function withIndex<T>(
   folder: string,

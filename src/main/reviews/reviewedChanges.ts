@@ -18,7 +18,7 @@ export async function findReviewedChanges(folder: string, taskTitles: readonly s
   const tasks = commits.filter(({ message }) => taskTitles.includes(message))
   const first = tasks.at(-1)
   if (!first) throw localizedError('DOVEROVODER_NO_CHANGES', 'review.noChanges')
-  const changes = await gitService.readFirstChanges(folder, `${first.hash}^`)
+  const changes = await gitService.readFirstChanges(folder, await gitService.findStateBefore(folder, first.hash))
   const names = tasks.map(({ message }) => `"${message}"`).join(', ')
   return describe(`What has changed with these commits and since: ${names}`, changes)
 }

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { openAgentWorld } from '../../../test/support/agentWorld.ts'
+import { useFolder } from '../../../test/support/folder.ts'
 import type { ModelRequest } from '../../../test/support/modelServer/index.ts'
 import { createRepository } from '../../../test/support/repository.ts'
+import { findReviewedChanges } from './reviewedChanges.ts'
 
 const call = (name: string, input: object) => ({ call: name, input })
 const report = ({ turns }: ModelRequest) =>
@@ -49,4 +51,9 @@ test('A review gets what has changed, and its agents can only look', async () =>
     .toBe(1)
   await start('the risks of a.txt')
   await expect.poll(() => tasks.some((text) => text.includes('\n\nthe risks of a.txt'))).toBe(true)
+})
+
+test('A task that has become the first commit of all is reviewed, too', async () => {
+  const { folder } = createRepository(useFolder())
+  expect(await findReviewedChanges(folder, ['Change'])).toContain('+one')
 })
