@@ -29,7 +29,7 @@ export interface SourceSymbol {
   kind: string
   line: number
   character: number
-  /** In what it is declared. */
+  /** The name of what it is declared in. */
   container?: string
 }
 

@@ -33,7 +33,10 @@ interface Options {
 interface Workspace {
   client: WorkerClient
   lastError?: string | undefined
-  /** One that takes long and fails would take up the machine after each change. */
+  /**
+   * Until when errors are not looked for unasked. An analysis that takes long and fails would take up the machine after
+   * each change.
+   */
   pausedUntil: number
 }
 
@@ -51,7 +54,7 @@ export class LanguageService {
     this.#options = { createWorker, timeoutMs, restMs, mostResting }
   }
 
-  /** Each agent finds what it may read. The id is that of its own session. */
+  /** Answers the questions of agents. Each finds what it may read. The id is that of its own session. */
   createExecutor(buildScope: (sessionId: string) => PathScope): LspExecutor {
     return async (input, cwd, { approvalGranted, sessionId, signal }) => {
       const scope = buildScope(sessionId)

@@ -8,7 +8,7 @@ import type { AnalysisRequest, AnalysisResponse } from './analysisProtocol.ts'
 export interface AnalysisWorker {
   send(request: AnalysisRequest): void
   onAnswer(listener: (response: AnalysisResponse) => void): void
-  /** With the reason, also when it never started. */
+  /** Tells the reason of its end, also when it never started. */
   onEnd(listener: (error: Error) => void): void
   /** Whether this process stays alive for it. */
   keepAlive(isNeeded: boolean): void

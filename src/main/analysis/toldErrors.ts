@@ -14,7 +14,7 @@ export class ToldErrors {
   readonly #registry = new LspDiagnosticsRegistry()
   /** The folders in which agents work. */
   readonly #folders = new Set<string>()
-  /** By the addresses under which the registry knows them. */
+  /** The files by the addresses under which the registry knows them. */
   readonly #files = new Map<string, string>()
 
   /** Takes over what a file has now. Errors that it had before may have moved with its lines. */
@@ -57,7 +57,7 @@ export class ToldErrors {
   }
 }
 
-/** Each session has a registry of its own. */
+/** Names a folder as the registry does. Each session has a registry of its own. */
 function scopeOf(workspacePath: string) {
   return { sessionId: 'own', workspacePath, serverId: 'typescript' }
 }

@@ -51,7 +51,10 @@ export async function findProject(api: API, file: string, root: string): Promise
   throw new Error(`LSP file is not included in project ${nearest}`)
 }
 
-/** Counting their files takes seconds, and an agent may change one after the other. */
+/**
+ * The configurations whose projects are too large. Counting their files takes seconds, and an agent may change one
+ * after the other.
+ */
 const tooLarge = new Set<string>()
 
 /** Refuses projects that would take up the machine. */

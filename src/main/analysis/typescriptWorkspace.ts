@@ -24,7 +24,7 @@ import {
 
 const ERROR: number = DiagnosticCategory.Error
 
-/** What they declare counts without being imported. Other files would only repeat each other's names. */
+/** The files whose declarations count without being imported. Others would only repeat each other's names. */
 const DECLARATION_FILES = ['**/*.d.ts', '**/*.d.mts', '**/*.d.cts']
 
 /** The compiler found no module, or none with types. */
@@ -83,7 +83,7 @@ export class TypeScriptWorkspace {
     await program.getGlobalDiagnostics()
   }
 
-  /** They stand in the file itself, whatever its project is like. */
+  /** Lists what a file declares, whatever its project is like. */
   async #listSymbols(file: string, query?: string): Promise<SourceSymbol[]> {
     await using source = await this.#api.createSourceFileFromFile(toSlashes(file))
     return listDeclarations(source.sourceFile, query)

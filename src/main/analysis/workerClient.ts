@@ -11,7 +11,7 @@ interface Job {
 interface Options {
   cwd: string
   createWorker: () => AnalysisWorker
-  /** For each request. */
+  /** How long each request may take. */
   timeoutMs: number
   /** How long a worker may have nothing to do. */
   restMs: number
@@ -114,7 +114,7 @@ export class WorkerClient {
     }
   }
 
-  /** What it was working on fails with the error. */
+  /** Ends the worker. What it was working on fails with the error. */
   #endWorker(error = new Error('The analysis has ended')): void {
     clearTimeout(this.#timer)
     const worker = this.#worker

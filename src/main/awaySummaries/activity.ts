@@ -63,7 +63,7 @@ function agentEventKind(event: SessionStreamEvent): ActivityKind | undefined {
   return undefined
 }
 
-/** Nothing for what is not worth a word, such as a piece of text. */
+/** Describes an event of the agent. Nothing for what is not worth a word, such as a piece of text. */
 export function activityFromAgentEvent({
   event,
   ...place

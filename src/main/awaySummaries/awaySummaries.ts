@@ -9,12 +9,12 @@ import type { ServiceBase } from '../service/index.ts'
 import { type ActivityEvent, activityFromAgentEvent } from './activity.ts'
 import { buildAwaySummary } from './awaySummary.ts'
 
-/** Of a session. No summary needs more. */
+/** How many events of a session are kept. No summary needs more. */
 const MAX_EVENTS = 500
 
 const AwayFile = z.looseObject({
   events: z.array(z.custom<ActivityEvent>(isRecord)),
-  /** By device. */
+  /** How much each device has seen, by its id. */
   markers: z.record(z.string(), z.custom<AwayReadMarker>(isRecord)),
 })
 
@@ -23,7 +23,7 @@ export class AwaySummaries {
   readonly #folder: string
   readonly #log: ServiceBase['log']
   readonly #now: () => number
-  /** Of the running turns. Each is written once it is over. */
+  /** The events of the running turns. Each turn is written once it is over. */
   readonly #unsaved = new Map<string, ActivityEvent[]>()
 
   constructor({ dataDir, log, now }: Pick<ServiceBase, 'dataDir' | 'log' | 'now'>) {
@@ -44,7 +44,9 @@ export class AwaySummaries {
     await this.#open(sessionId).change((file) => ({ ...file, events: append(file.events, turn) }))
   }
 
-  /** What the device has not seen yet, or all of it again. A session that waits for its person says so first. */
+  /**
+   * Sums up what the device has not seen yet, or all of it again. A session that waits for its person says so first.
+   */
   summarize(sessionId: string, deviceId: string, { isWaiting }: { isWaiting: boolean }): AwaySummary {
     const { events: saved, markers } = this.#open(sessionId).read()
     const events = append(saved, this.#unsaved.get(sessionId) ?? [])

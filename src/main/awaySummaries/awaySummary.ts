@@ -37,7 +37,7 @@ export function uniqueLinks(events: readonly ActivityEvent[]): AwayLink[] {
   )
 }
 
-/** Goes by the last thing that has happened. */
+/** Says how the session stands, going by the last thing that has happened. */
 function resolveStatus(events: readonly ActivityEvent[]): AwayStatus {
   const last = events.at(-1)
   if (!last) return 'idle'
@@ -47,7 +47,7 @@ function resolveStatus(events: readonly ActivityEvent[]): AwayStatus {
   return kind === 'turn_finished' || (kind === 'job_finished' && jobStatus === 'passed') ? 'completed' : 'active'
 }
 
-/** Programs show this line as it is. */
+/** Writes the line that programs show as it is. */
 export function headline(status: AwayStatus, { errors, changes, tools }: AwaySummary['counts']): string {
   if (status === 'waiting') return 'La sesión está esperando una acción'
   if (status === 'failed') return `La sesión terminó con ${errors} error${errors === 1 ? '' : 'es'}`

@@ -24,13 +24,13 @@ import { ChangeHistory, isSettingChange, type ProfileChange } from './changeHist
 
 export interface ConfigurationToolNeeds extends Pick<ServiceBase, 'config' | 'now'> {
   approvals: Pick<ApprovalGate, 'approve'>
-  /** Those that interfaces reach. */
+  /** Lists the settings that interfaces reach. */
   listSettings(): readonly Setting[]
   /** The profiles that a session knows. */
   profilesOf(sessionId: string): SessionProfiles
 }
 
-/** What belongs to this computer or guards it stays the person's, except for these. */
+/** The settings of this computer that agents may change. What else belongs to it, or guards it, stays the person's. */
 const CHANGEABLE: readonly Setting[] = [uiZoom, lastModel, primaryAgent, auxiliaryAgent, visionAuxiliaryAgent]
 const MAX_LISTED = 500
 const MAX_VALUE = 30_000
@@ -52,7 +52,7 @@ const Input = z.object({
 })
 type Input = z.output<typeof Input>
 
-/** Each change is confirmed as soon as the tool knows what it would replace. */
+/** Declares the tool. Each change is confirmed as soon as it knows what it would replace. */
 const declaration: ToolDeclaration = {
   owner: 'application',
   effects: (input) => (isInspection(input) ? ['read'] : ['write']),
@@ -250,7 +250,7 @@ function withoutDefault(setting: Setting, value: unknown): unknown {
   return isSame(value, setting.default) ? undefined : value
 }
 
-/** One that is damaged must not hide the others. */
+/** Reads a setting, or says that it is damaged, so that it does not hide the others. */
 function readSetting(config: ConfigurationToolNeeds['config'], setting: Setting): unknown {
   try {
     return config.get(setting)

@@ -143,7 +143,7 @@ export class Continuations {
     }
   }
 
-  /** Up to the last turn that has ended. */
+  /** Reads a conversation up to the last turn that has ended. */
   async #readFinished(sessionId: string): Promise<ProviderMessage[]> {
     const { store, transcripts, turns } = this.#needs.sessions
     const messages = await transcripts.readStored(sessionId)
@@ -168,7 +168,7 @@ export class Continuations {
     return rewriteArtifactReferences(messages, copies)
   }
 
-  /** A session for the same work in the same place. */
+  /** Drafts a session for the same work in the same place. */
   #draftBeside(parent: SessionRecord, title: string): SessionRecord {
     const { projectPath, environmentId, mode, role, origin, thinking, reasoningEffort } = parent
     const draft = this.#needs.sessions.creation.draft({
@@ -195,7 +195,7 @@ export class Continuations {
     }
   }
 
-  /** Nothing for a model that is gone: the session begins with the usual one. */
+  /** Finds the model of a session. Nothing for one that is gone: the session begins with the usual one. */
   #findModel({ providerId, modelId }: Pick<SessionRecord, 'modelId' | 'providerId'>) {
     const options = this.#needs.providers.listModelOptions()
     const isThere = options.some((option) => option.providerId === providerId && option.modelId === modelId)

@@ -8,7 +8,7 @@ import { toFileName } from './sessionDeliverables.ts'
 
 type Store = Pick<ToolArtifactStore, 'list' | 'locate'>
 
-/** What tools have kept for the person and stands nowhere else. The newest comes first. */
+/** Lists what tools have kept for the person and stands nowhere else, the newest first. */
 export async function listDeliverables(store: Store, sessionId: string): Promise<SessionDeliverable[]> {
   return (await store.list(sessionId))
     .filter(({ presentation, documentPath }) => presentation !== undefined && documentPath === undefined)
@@ -29,7 +29,7 @@ function describe(artifact: ToolArtifact): SessionDeliverable {
   return { artifactId, name: nameArtifact(artifact), mimeType, sizeBytes, digest, createdAt }
 }
 
-/** As people would save it. */
+/** Names a file as people would save it. */
 export function nameArtifact({ artifactId, caption = artifactId, filename, mimeType }: ToolArtifact): string {
   return filename ?? toName(caption, mimeType)
 }

@@ -13,7 +13,7 @@ const FUNCTIONS: ReadonlyMap<string, readonly [least: number, most: number]> = n
   ['ABS', [1, 1]],
 ])
 
-/** What spreadsheet programs take. */
+/** The longest formula that spreadsheet programs take. */
 const MAX_LENGTH = 8_192
 const MAX_DEPTH = 64
 const MAX_COLUMNS = 16_384

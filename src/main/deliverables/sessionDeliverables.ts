@@ -47,7 +47,7 @@ export class SessionDeliverables {
     return library.writeTemporary(fileName, content)
   }
 
-  /** What cannot be shown is kept all the same. */
+  /** Keeps a file and shows it. One that cannot be shown is kept all the same. */
   async handOver({ source, mimeType, ...deliverable }: Deliverable, context: AgentToolContext) {
     const sessionId = this.#sessionId
     const { documentPath, ...warning } = await this.#show({ ...deliverable, source }, context)
@@ -114,7 +114,7 @@ export class SessionDeliverables {
 
 const MAX_STEM_BYTES = 150
 
-/** A caption is a text for people, which may hold anything. */
+/** Makes a file's name from a caption, which is a text for people and may hold anything. */
 export function toFileName(caption: string): string {
   const { name, ext } = posix.parse(caption.replaceAll(/[\\/<>:"|?*\p{Cc}]+/gu, '-').trim())
   let stem = name

@@ -20,7 +20,7 @@ export async function diagnoseSessionTool(
   return diagnoseToolCall({ toolName, stages })
 }
 
-/** Without a running agent there is nothing to see. */
+/** Finds how far a call would get in the engine. Without a running agent there is nothing to see. */
 async function findStages(
   { engine, engines }: Sessions,
   sessionId: string,

@@ -82,7 +82,7 @@ async function describeTools(
 const writeTool = ({ name, description, inputSchema }: ToolDescription) =>
   JSON.stringify({ name, description, inputSchema })
 
-/** Each figure counts the turns that have it. */
+/** Adds up the turns. Each figure counts those that have it. */
 function sumTurns(turns: readonly TurnStamp[]) {
   const sum = (field: 'cacheReadTokens' | 'cacheWriteTokens' | 'costUsd' | 'tokensIn' | 'tokensOut', of = turns) => {
     const known = of.flatMap((turn) => turn[field] ?? [])

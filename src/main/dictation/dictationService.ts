@@ -16,16 +16,16 @@ interface Endpoint {
   headers: Record<string, string>
 }
 
-/** Their servers may take speech under the address of the models. */
+/** The providers whose servers may take speech under the address of the models. */
 const SERVICES: Partial<Record<ProviderType, string>> = {
   openai: 'openai-native',
   'openai-compatible': 'openai-compatible',
   lmstudio: 'lmstudio',
 }
 const LISTENING_MODEL = /transcribe|whisper/i
-/** They answer with more than the text, or only while somebody speaks. */
+/** Models that answer with more than the text, or only while somebody speaks. */
 const OTHER_LISTENING_MODEL = /diarize|realtime/i
-/** A server of one's own may have to load the model first, and write down two minutes. */
+/** How long an answer may take. A server of one's own may have to load the model first, and write down two minutes. */
 const TIMEOUT_MS = 120_000
 
 /** Writes down speech with a provider's model. Every failure is an answer, which the interface has a text for. */
@@ -147,7 +147,10 @@ class DictationError extends Error {
   }
 }
 
-/** Servers of one's own often read only WAV, and some of them break off at anything else. */
+/**
+ * Whether a server cannot read the recording. Those of one's own often read only WAV, and some of them break off at
+ * anything else.
+ */
 function refusesAudio(error: unknown, mimeType: string): boolean {
   if (!(error instanceof HttpStatusError) || error.isAboutKey) return false
   return [400, 415, 422].includes(error.status) || (error.status === 500 && mimeType !== 'audio/wav')

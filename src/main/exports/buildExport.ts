@@ -54,7 +54,7 @@ export async function buildExport(source: ExportSource): Promise<BuiltExport> {
   }
 }
 
-/** What is no text, or too long, is named without its content: people take along what they can. */
+/** Adds the artifacts. What is no text, or too long, is named without its content: people take along what they can. */
 async function exportArtifacts(artifacts: readonly ExportedArtifact[], cleaned: Sanitizer) {
   let room = MAX_EXPORT_BYTES
   const exported = []
@@ -76,7 +76,7 @@ function isExportableText(mimeType: string): boolean {
   return mimeType.startsWith('text/') || mimeType === 'application/json' || mimeType === 'image/svg+xml'
 }
 
-/** A session that has never run has none. */
+/** Reads what the engine notes of a session. One that has never run has nothing. */
 async function readManifest(path: string): Promise<unknown> {
   try {
     return JSON.parse(await readFile(path, 'utf8'))

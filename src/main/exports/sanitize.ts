@@ -2,7 +2,7 @@ import { createTextRedactor } from '@loomdesk/engine-core/artifacts'
 import { isRecord } from '@loomdesk/engine-shared'
 import { strikeOutSecrets } from '../secrets/index.ts'
 
-/** Nothing that an import could take for a place on its computer, or for a right. */
+/** The members that are left out: an import could take them for a place on its computer, or for a right. */
 const OMITTED_KEYS =
   /^(?:cwd|path|workspace|workspace[_-]?root|(?:project[_-]?)?memory(?:[a-z_].*)?|permissions?|permission[_-]?grants?|grants?|authorization)$/i
 const REDACTED_KEYS = /password|passwd|token|api[_-]?key|secret|credential|bearer/i
@@ -25,12 +25,12 @@ export class Sanitizer {
     return strikeOutSecrets(this.#redact(text))
   }
 
-  /** Nothing when the member has to go. */
+  /** Cleans a value. Nothing when the member has to go. */
   sanitizeValue(value: unknown, key = ''): unknown {
     return this.#sanitize(value, key, (member, name) => this.sanitizeValue(member, name))
   }
 
-  /** The same for what the engine notes of a session, which names more places. */
+  /** Cleans what the engine notes of a session, which names more places. */
   sanitizeManifest(value: unknown, key = ''): unknown {
     if (MANIFEST_PATH_KEY.test(key)) return undefined
     return this.#sanitize(value, key, (member, name) => this.sanitizeManifest(member, name))

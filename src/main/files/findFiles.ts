@@ -13,7 +13,10 @@ export async function findFiles(root: string, query: string, limit = 20): Promis
   return [...new Set([...found, ...(await globFiles(root, query, limit))])].slice(0, limit)
 }
 
-/** Those whose name begins with the query, whose name has it, whose path has it, and which have it in pieces. */
+/**
+ * Ranks files: those whose name begins with the query, whose name has it, whose path has it, and which have it in
+ * pieces.
+ */
 function rankPaths(paths: readonly string[], query: string): string[] {
   if (!query) return paths.toSorted((a, b) => a.length - b.length)
   const needle = query.toLowerCase()

@@ -6,7 +6,7 @@ interface Needs extends Pick<Events, 'broadcast' | 'onEvent'> {
   resolveCwd(sessionId: string): string
 }
 
-/** Nobody looks at more of them one by one. */
+/** How many changes are told one by one. Nobody looks at more of them. */
 const MAX_TOLD = 1000
 
 /** Tells the interfaces what changes in the folders of the sessions that they show. */

@@ -37,7 +37,7 @@ export async function globFiles(root: string, query: string, limit = 20): Promis
   return [...found, ...inPieces].slice(0, limit)
 }
 
-/** Each place once. */
+/** Follows a link, but to each place only once. */
 async function followLinkOnce(root: string, path: string, followed: Set<string>) {
   const link = await followLink(root, path)
   if (!link || followed.has(link.realPath)) return undefined

@@ -19,7 +19,7 @@ beforeEach(() => {
 
 type Origin = Pick<FileReading, 'content' | 'encoding'> & { digest: string | null }
 
-/** As an editor does that changes one word. */
+/** Saves a file as an editor does that changes one word. */
 function save(path: string, { content, encoding, digest }: Origin, [from, to]: [string, string]): string {
   return writeWorkspaceFile(root, path, { content: content.replace(from, to), encoding, digest })
 }

@@ -10,9 +10,9 @@ import { openJudgedFile } from './openJudgedFile.ts'
 import { isBinary, readBeginning, readText } from './textBytes.ts'
 import { confinePhysical } from './workspacePath.ts'
 
-/** A larger file is not given to an editor. */
+/** The largest file that an editor gets. */
 const MAX_FILE_BYTES = 10 * 1024 * 1024
-/** More than any screen shows. */
+/** How much the beginning of a file is, which is more than any screen shows. */
 const BEGINNING_BYTES = 16 * 1024
 const MAX_PREVIEW_BYTES = 20 * 1024 * 1024
 
@@ -78,7 +78,7 @@ export async function readAttachmentPreview(root: string, path: string): Promise
 interface WrittenText {
   content: string
   encoding: TextEncoding
-  /** Of the file that the text replaces. Null for one that is not there. */
+  /** The digest of the file that the text replaces. Null for one that is not there. */
   digest: string | null
 }
 

@@ -14,7 +14,7 @@ export function confinePhysical(root: string, path: string): string {
   throw localizedError(`Path "${path}" is outside the session workspace`, 'files.outside', { path })
 }
 
-/** What a link of the workspace leads to. Nothing when that is gone or lies outside. */
+/** Answers what a link of the workspace leads to. Nothing when that is gone or lies outside. */
 export async function followLink(root: string, path: string) {
   try {
     const realPath = confinePhysical(root, path)

@@ -22,7 +22,7 @@ import { listInstructions } from './listInstructions.ts'
 import { describeManagedSkill, managedDirectory, VERIFY_ID } from './managedSkills.ts'
 import { createStyleCommand, writeStylePrompt } from './outputStyles.ts'
 
-/** What people type for the application itself. */
+/** The commands that people type for the application itself. */
 const builtinIds = new Set([
   'clear',
   'compact',
@@ -42,7 +42,10 @@ interface Needs extends ServiceBase {
 
 /** Opens what people and their projects tell agents: always, or behind a slash. */
 export function openInstructions({ config, homeDir, log, sessions }: Needs) {
-  /** Where the session's project keeps its own. What lies on another machine cannot be read from here. */
+  /**
+   * Finds the folder in which the session's project keeps its own instructions. What lies on another machine cannot be
+   * read from here.
+   */
   const findFolder = (sessionId: string): string | undefined => {
     const { environmentId, workspaceRoot } = sessions.store.requireRecord(sessionId)
     return environmentId === 'local' ? workspaceRoot : undefined
@@ -122,7 +125,7 @@ export function openInstructions({ config, homeDir, log, sessions }: Needs) {
       const listed = listInstructions(rules.list(folder), commands.list(folder), config.get(language))
       return { rules: locateRules(listed.rules, rules.listRoots(folder), folder) }
     },
-    /** What the project's own file says beyond the rules. */
+    /** Reads what the project's own file says beyond the rules. */
     readProjectText: (folder: string): string => rules.list(folder).projectText?.content ?? '',
     settings: [globalInstructions],
     channels: {

@@ -7,7 +7,7 @@ interface OutputStyle {
   id: string
   /** What it is like, for people. */
   description: Record<Language, string>
-  /** For the agent. */
+  /** What the agent is told of it. */
   promptFragment: string
 }
 
@@ -37,7 +37,7 @@ const BUILTIN_OUTPUT_STYLES: readonly OutputStyle[] = [
 
 type Sessions = Pick<SessionManager, 'store'>
 
-/** What the session's style adds to the rules. */
+/** Writes what the session's style adds to the rules. */
 export function writeStylePrompt(sessions: Sessions, sessionId: string): string {
   const style = findStyle(readStyleId(sessions, sessionId))
   return style ? `# How you write answers\n${style.promptFragment}` : ''

@@ -23,7 +23,7 @@ export function composeLayoutHtml({ title, template, content, styles, assets = n
   return insertPolicy(embedAssets(insertStyles(filled, block), assets), block)
 }
 
-/** Many who write a text begin it with its title, which would stand there twice. */
+/** Removes the title with which many begin a text, as it would stand there twice. */
 function withoutOwnTitle(content: string, title: string): string {
   const [heading = '', text = ''] = /^\s*<h1(?:\s[^<>]*)?>([^]*?)<\/h1\s*>/i.exec(content) ?? []
   const words = text.replaceAll(/<[^<>]*>/g, '')
@@ -35,7 +35,7 @@ export function isSameTitle(one: string, other: string): boolean {
   return first === second
 }
 
-/** For the text of an element or an attribute. */
+/** Escapes a text for an element or an attribute. */
 export function escapeHtml(text: string): string {
   return text
     .replaceAll('&', '&amp;')
@@ -73,7 +73,7 @@ function embedAssets(html: string, assets: ReadonlyMap<string, Uint8Array>): str
   return html.replace(referenceTo(assets), (_, name: string) => addresses.get(name)!)
 }
 
-/** Those of the assets that a text names. */
+/** Picks the assets that a text names. */
 export function pickAssets(text: string, assets: ReadonlyMap<string, Uint8Array>): Map<string, Uint8Array> {
   const named = new Set([...text.matchAll(referenceTo(assets))].map(([, name]) => name!))
   return new Map([...assets].filter(([name]) => named.has(name)))

@@ -14,7 +14,7 @@ const files: McpServerEntry = {
 }
 const tracker: McpServerEntry = { name: 'tracker', transport: 'http', url: 'https://a.example/mcp', disabled: false }
 
-/** As people and other programs have written it. */
+/** A settings file as people and other programs have written it. */
 const written = {
   theme: 'dark',
   mcpServers: {

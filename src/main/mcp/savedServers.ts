@@ -11,7 +11,7 @@ import type { McpServerEntry } from '@loomdesk/ipc/areas/mcp'
 type StoredServer = McpSettings['mcpServers'][string]
 type Transport = StoredServer['transport']
 
-/** Without variables and headers, which often hold keys. */
+/** Lists the servers without variables and headers, which often hold keys. */
 export function listMcpServers(settingsPath: string): McpServerEntry[] {
   return resolveMcpServerRegistrations(settingsPath).map(({ name, transport, disabled = false }) => {
     if (transport.type !== 'stdio') {
@@ -24,7 +24,7 @@ export function listMcpServers(settingsPath: string): McpServerEntry[] {
 
 interface Saving {
   servers: readonly McpServerEntry[]
-  /** Those that may be removed. All when absent. */
+  /** The servers that may be removed. All when absent. */
   readNames?: readonly string[] | undefined
   /** Whether somebody has signed in at the server. */
   hasSignIn(serverName: string): boolean
@@ -85,7 +85,7 @@ function toTransport(entry: McpServerEntry): Transport {
   return { type: entry.transport === 'sse' ? 'sse' : 'streamableHttp', url: entry.url }
 }
 
-/** A program on this machine may get other arguments, or be another version. */
+/** Whether a server is still the same one. A program on this machine may get other arguments, or be another version. */
 function isSameDestination(before: Transport, after: Transport): boolean {
   if (before.type === 'stdio' || after.type === 'stdio') return before.type === after.type
   return before.url === after.url

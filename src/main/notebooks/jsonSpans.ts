@@ -24,7 +24,7 @@ export function findMembers(json: Buffer, object: JsonSpan): Map<string, JsonSpa
   return members
 }
 
-/** The same for the items of a list. */
+/** Finds the items of a list. The text has to be valid JSON. */
 export function findItems(json: Buffer, list: JsonSpan): JsonSpan[] {
   const items: JsonSpan[] = []
   let start = skipBlanks(json, list.start + 1)
@@ -47,7 +47,7 @@ function skipSeparator(json: Buffer, from: number): number {
   return json[at] === COMMA ? skipBlanks(json, at + 1) : at
 }
 
-/** Where the value ends that begins there. Pictures are one long text each, so texts are not gone through byte by byte. */
+/** Finds where a value ends. Pictures are one long text each, so texts are not gone through byte by byte. */
 function findEnd(json: Buffer, start: number): number {
   if (json[start] === QUOTE) return findTextEnd(json, start)
   let at = start

@@ -22,9 +22,9 @@ type NotebookExecutor = NonNullable<ToolExecutors['notebook']>
 type NotebookInput = Parameters<NotebookExecutor>[0]
 
 interface Needs {
-  /** In which notebooks are locked: a lock beside one would lie in the person's repository. */
+  /** The folder in which notebooks are locked: a lock beside one would lie in the person's repository. */
   dataDir: string
-  /** What the agent of a session may touch. */
+  /** Says what the agent of a session may touch. */
   getScope(sessionId: string): PathScope
 }
 

@@ -36,7 +36,7 @@ export function fingerprint(cells: readonly Cell[]): string {
   return hash('sha256', JSON.stringify(cells.map((cell) => [cell.cell_type, joinText(cell.source)])))
 }
 
-/** Texts stand in the file as lists of their lines. */
+/** Joins a text, which stands in the file as a list of its lines. */
 export function joinText(text: unknown): string {
   const lines: unknown[] = Array.isArray(text) ? text : [text]
   return lines.filter((line) => typeof line === 'string').join('')
@@ -61,7 +61,10 @@ export function appendCell(json: Buffer, cell: { type: CellType; source: string;
   return splice(json, list, `[${text}${layout.beforeMember}]`)
 }
 
-/** Results belong to the code that they came from, and attachments to a text. All the rest stays, and stays in its place. */
+/**
+ * Changes a cell. It loses its results, which belong to the earlier code, or the attachments of a text. All the rest
+ * stays, and stays in its place.
+ */
 function changeCell(cell: Record<string, unknown>, { type, source }: { type: string; source: string }) {
   const isCode = type === 'code'
   const foreign = isCode ? ['attachments'] : ['execution_count', 'outputs']
@@ -77,12 +80,12 @@ function createCell({ type, source, id }: { type: CellType; source: string; id?:
   return inJupyterOrder(Object.entries(changeCell(cell, { type, source })))
 }
 
-/** It sorts them by their names each time it saves. */
+/** Sorts the members of a cell by their names, as Jupyter does each time it saves. */
 function inJupyterOrder(members: [name: string, value: unknown][]): Record<string, unknown> {
   return Object.fromEntries(members.toSorted(([one], [other]) => (one < other ? -1 : 1)))
 }
 
-/** All but the last keep their line break. */
+/** Splits a text into lines. All but the last keep their line break. */
 function splitLines(text: string): string[] {
   return text === '' ? [] : text.split(/(?<=\n)/)
 }

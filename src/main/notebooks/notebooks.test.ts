@@ -11,7 +11,7 @@ type Input = Parameters<ReturnType<typeof createNotebookExecutor>>[0]
 
 const PICTURE = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-/** With numbers and signs that JavaScript would spell in another way. */
+/** A notebook with numbers and signs that JavaScript would spell in another way. */
 const plot = `{
    "cell_type": "code",
    "execution_count": 7,

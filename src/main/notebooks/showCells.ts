@@ -44,7 +44,7 @@ export function isCut(source: string): boolean {
   return /\[\.\.\. \d+ characters left out/.test(source)
 }
 
-/** One cell, with its pictures for a model that sees them. */
+/** Shows one cell, with its pictures for a model that sees them. */
 export function showWholeCell(cell: Cell, index: number, showsPictures: boolean): ShownCell {
   return showCell(cell, index, { maxOutputChars: MAX_CHARS / 4, showsPictures })
 }
@@ -73,7 +73,7 @@ function showOutput(output: Record<string, unknown>, view: View): (string | Imag
   return [showText(traceback || `${String(output.ename)}: ${String(output.evalue)}`, view)]
 }
 
-/** A result often stands there in several forms, of which one says all. */
+/** Shows a result. It often stands there in several forms, of which one says all. */
 function showData(data: unknown, view: View, name = ''): (string | ImageBlock)[] {
   if (!isRecord(data)) return []
   const types = Object.keys(data)
@@ -101,7 +101,10 @@ function showText(text: string, { maxOutputChars }: View): string {
 
 const EMBEDDED_FILE = /data:([\w.+-]+\/[\w.+-]+);base64,[\w+/=]{100,}/g
 
-/** Some editors write the pictures of a text into the text itself, and some results are pages with all that belongs to them. */
+/**
+ * Names the files that stand in a text. Some editors write its pictures there, and some results are pages with all that
+ * belongs to them.
+ */
 function withoutFiles(text: string): string {
   let count = 0
   return text.replaceAll(EMBEDDED_FILE, (_, mediaType: string) => `[embedded ${mediaType} ${++count}]`)

@@ -23,13 +23,13 @@ export interface ConfiguredAgent extends StoredProfile {
 
 interface Needs extends ServiceBase {
   sessions: Pick<SessionManager, 'store' | 'subjectTools'>
-  /** Those that the person has added. */
+  /** Lists the folders that the person has added. */
   listFolders(): string[]
 }
 
 /** The profiles of one session's place, and the way to change them. */
 export interface SessionProfiles {
-  /** Where the project keeps its own. Nothing for one on another machine. */
+  /** The folder in which the project keeps its own profiles. Nothing for one on another machine. */
   projectPath: string | undefined
   list(): ReturnType<ProfileStore['list']>
   /** Makes one, or changes the one at the path. */
@@ -40,7 +40,10 @@ export interface SessionProfiles {
 /** Opens what people say of the agents to which others can hand work. */
 export function openProfiles({ config, sessions, listFolders, ...needs }: Needs) {
   const store = new ProfileStore(needs)
-  /** Where the session's project keeps its own. What lies on another machine cannot be read from here. */
+  /**
+   * Finds the folder in which the session's project keeps its own profiles. What lies on another machine cannot be read
+   * from here.
+   */
   const findProject = (sessionId: string | undefined): string | undefined => {
     if (sessionId === undefined) return undefined
     const { environmentId, workspaceRoot } = sessions.store.requireRecord(sessionId)
@@ -75,7 +78,7 @@ export function openProfiles({ config, sessions, listFolders, ...needs }: Needs)
         return store.list(projectPath)
       },
     }),
-    /** For the session's agent, which changes them as people do. */
+    /** Answers the profiles for the session's agent, which changes them as people do. */
     profilesOf(sessionId: string): SessionProfiles {
       const projectPath = findProject(sessionId)
       return {
@@ -85,7 +88,7 @@ export function openProfiles({ config, sessions, listFolders, ...needs }: Needs)
         delete: (path) => store.delete(path, projectPath),
       }
     },
-    /** Those that a session's agent can call, as their files stand now. */
+    /** Lists the profiles that a session's agent can call, as their files stand now. */
     listAgents(sessionId: string): ConfiguredAgent[] {
       const { profiles } = store.list(findProject(sessionId))
       return buildConfiguredAgentToolDescriptors(profiles.filter(({ shadowed }) => !shadowed))

@@ -116,7 +116,10 @@ function listEntries(folder: string): Dirent[] {
   }
 }
 
-/** A file that people have named themselves keeps its name; any other one has that of its profile. */
+/**
+ * Names a profile's file. One that people have named themselves keeps its name, and any other one has that of its
+ * profile.
+ */
 function chooseFileName(name: string, previous: AgentProfile | undefined): string {
   if (!isFileName(name)) {
     throw localizedError(`No file can have the name "${name}". Pick another one.`, 'profiles.noFileName', { name })

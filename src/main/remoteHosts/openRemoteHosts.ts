@@ -7,7 +7,7 @@ import { testRemoteHost } from './testRemoteHost.ts'
 export function openRemoteHosts({ config }: Pick<ServiceBase, 'config'>) {
   const list = () => config.get(remoteHosts)
   return {
-    /** For a machine by the name that the person has given it, or by its address. */
+    /** Finds a machine by the name that the person has given it, or by its address. */
     resolveRemoteHost(host: string, remoteCwd?: string): { host: string; remoteCwd?: string } {
       const saved = list().find(({ name }) => name === host)
       return { host: saved?.host ?? host, remoteCwd: remoteCwd ?? saved?.remoteCwd }

@@ -1,6 +1,6 @@
 import type { SessionManager } from '../sessions/index.ts'
 
-/** A person's session prompts one, which prompts one, which prompts one. */
+/** The longest chain: a person's session prompts one, which prompts one, which prompts one. */
 const LONGEST_CHAIN = 3
 
 /** Keeps sessions that prompt each other from going on for ever, or from waiting for each other. */
@@ -21,12 +21,12 @@ export class PromptChains {
     )
   }
 
-  /** A session goes on with what another one has asked of it. */
+  /** Notes the place of a session that goes on with what another one has asked of it. */
   place(sessionId: string, length: number): void {
     if (this.#lengthOf(sessionId) !== length) this.#store.setSessionMetadata(sessionId, { promptChain: length })
   }
 
-  /** A person has written to the session. */
+  /** Ends the chain of a session to which a person has written. */
   end(sessionId: string): void {
     if (this.#lengthOf(sessionId) > 0) this.#store.setSessionMetadata(sessionId, { promptChain: 0 })
   }

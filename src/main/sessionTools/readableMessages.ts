@@ -8,7 +8,7 @@ import {
 
 const MAX_TEXT = 8_000
 
-/** What was said, for the agent of another session. Pictures, and what tools have answered, are named. */
+/** Writes what was said for the agent of another session. Pictures, and what tools have answered, are named. */
 export function describeMessages(messages: readonly ProviderMessage[], secrets: readonly string[]) {
   const redact = createTextRedactor(secrets)
   return messages.map(({ role, content }) => {

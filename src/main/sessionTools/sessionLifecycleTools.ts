@@ -39,10 +39,10 @@ export interface SessionToolNeeds {
 
 const MAX_TARGETS = 64
 const TITLE_LENGTH = 80
-/** Models get no more of one answer than some 100,000 characters. */
+/** How many characters of messages are read at once. Models get no more of one answer than some 100,000. */
 const MAX_READ = 80_000
 
-/** Some models write "" for whatever they leave out. */
+/** A text that may be missing. Some models write "" for whatever they leave out. */
 const optionalText = z
   .string()
   .trim()
@@ -83,7 +83,7 @@ const SessionReadMessagesInputSchema = z.object({
   markAsRead: z.boolean().default(true).describe('Only counts for your own session.'),
 })
 
-/** They ask once they know which session they are about. */
+/** Declares a tool that acts on a session. It asks once it knows which one. */
 const acting: ToolDeclaration = {
   owner: 'application',
   effects: ['run'],

@@ -79,7 +79,7 @@ export function openVision({ config, dataDir, askOnce, providers, sessions }: Ne
       return refusal('damaged')
     }
   }
-  /** Without its pictures the conversation could go on, which is what people are offered then. */
+  /** Refuses a picture. The conversation could go on without its pictures, which is what people are offered then. */
   const refusal = (name: keyof typeof texts.en) => new Error(getText(name), { cause: { failureKind: 'images' } })
 
   const extension = createVisionImageDescription({
@@ -111,7 +111,10 @@ export function openVision({ config, dataDir, askOnce, providers, sessions }: Ne
   return { sessionModule }
 }
 
-/** Such as the address of a picture in the web. What is merely too large goes on as a note that it was left out. */
+/**
+ * Whether an image holds no picture, such as an address in the web. What is merely too large goes on as a note that it
+ * was left out.
+ */
 function isUnreadable(image: string): boolean {
   const { mediaType = '', data = '' } = parseDataUrlImage(image) ?? {}
   const valid = validateAndReserveImageMedia(mediaType, data, {}, createMediaBudgetState())

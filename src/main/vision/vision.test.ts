@@ -54,7 +54,7 @@ async function openWorld({ sees = 'yes', describes = ['A cat.'] }: { sees?: stri
       run = await openApplication(base)
     },
     countQuestions: () => server.requests.filter(({ body }) => body.model === helper.modelId).length,
-    /** What the session's model has read at its last request. */
+    /** Reads what the session's model has got with its last request. */
     readLast: () => JSON.stringify(server.requests.findLast(({ body }) => body.tools)?.body.messages),
   }
 }
