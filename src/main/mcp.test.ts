@@ -12,7 +12,7 @@ import { openServices } from './services.ts'
 
 const program = fileURLToPath(import.meta.resolve('../../test/support/mcpServer.ts'))
 
-/** Of the person's organisation. */
+/** A policy of the person's organisation. */
 const policy = { managedPolicy: true, fields: { 'organization.deniedMCPServers': ['banned'] } }
 
 /** The person's browser. */

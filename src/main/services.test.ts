@@ -169,7 +169,7 @@ test('somebody without a role is refused whatever needs a permission', async () 
   expect(await invoke('config:get', { key: 'language' })).toBe('es')
 })
 
-/** As agents do it, by what they are told of their memory. No one is there to allow it. */
+/** Edits the index as agents do, by what they are told of their memory. Nobody is there to allow it. */
 const editIndex = (input: object) => (request: ModelRequest) => {
   const [, memoryDir] = /memory at `([^`]+)`/.exec(JSON.stringify(request.body)) ?? []
   return { call: 'editor', input: { path: `${memoryDir}MEMORY.md`, ...input } }

@@ -66,7 +66,7 @@ import { openWorktrees } from './worktrees/index.ts'
 interface HostNeeds {
   base: ServiceBase
   version: string
-  /** As "es-MX". */
+  /** The locale, such as "es-MX". */
   systemLocale: string
   /** Encrypts with a key of the operating system's. */
   encryption?: EncryptionService
@@ -355,7 +355,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
   }
 }
 
-/** Until a service is started again for which the disk was full. */
+/** How long until a service is started again for which the disk was full. */
 const ROOM_RETRY_MS = 10_000
 
 function composeServices(

@@ -31,8 +31,8 @@ export interface AccountService {
   /** Answers one HTTP request, wherever it comes from. */
   handle(request: Request): Promise<Response>
   /**
-   * For the program that the service runs in: a session of the account that belongs to this file and has no password. It
-   * lives as long as the service is open.
+   * Opens a session for the program that the service runs in, of the account that belongs to this file and has no
+   * password. It lives as long as the service is open.
    */
   openLocalSession(): LocalSession
   close(): void

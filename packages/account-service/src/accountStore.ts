@@ -63,7 +63,7 @@ export class AccountStore {
     return toAccount(this.#db.prepare('SELECT * FROM accounts WHERE email = ?').get(email))
   }
 
-  /** As `Passwords` made it. */
+  /** Answers the password's hash as `Passwords` made it. */
   passwordOf(id: string): string | undefined {
     const row = this.#db.prepare('SELECT password FROM accounts WHERE id = ?').get(id)
     return row?.password ? String(row.password) : undefined

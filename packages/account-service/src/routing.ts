@@ -6,7 +6,7 @@ export interface ServiceLog {
   error(context: object, message: string): void
 }
 
-/** By method and path, as "GET /get-session". */
+/** The routes by method and path, such as "GET /get-session". */
 export type Routes = Record<`${'GET' | 'POST'} /${string}`, Route>
 
 export type Route = (request: Request) => Response | Promise<Response>

@@ -70,7 +70,10 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
   const listeners = new Set<(event: unknown) => void>()
   const pictureListeners = new Set<(picture: ArrayBuffer) => void>()
   const earlyCalls: string[] = []
-  /** To calls that were made ahead of the page, by their text. There are none after an event, which may have changed them. */
+  /**
+   * The answers to calls that were made ahead of the page, by their text. There are none after an event, which may have
+   * changed them.
+   */
   let earlyAnswers: Map<string, Promise<unknown>> | undefined = new Map()
   /** What came before the first listener. */
   let earlyEvents: unknown[] | undefined = []

@@ -13,7 +13,10 @@ export function quoteCommand(command: readonly string[]): string {
   return command[0]?.includes('%') ? `env ${words}` : words
 }
 
-/** Where there is no GNOME or KDE, `xdg-open` opens links, and takes quotation marks for a part of the path. */
+/**
+ * Quotes a word only where that is needed. Without GNOME or KDE, `xdg-open` opens links, and takes quotation marks for
+ * a part of the path.
+ */
 function quoteWord(word: string): string {
   if (/^[\p{L}\p{N}_@+=:,./-]+$/u.test(word)) return word
   return `"${word.replaceAll(/["`$\\]/g, String.raw`\$&`).replaceAll('%', '%%')}"`

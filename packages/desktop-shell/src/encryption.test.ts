@@ -14,7 +14,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.unstubAllEnvs())
 
-/** As the application has it after a start. */
+/** Opens the encryption as the application has it after a start. */
 const start = (options: Partial<EncryptionOptions> = {}) =>
   createEncryptionService({ folder, systemHolder: undefined, log, ...options })
 const keyFile = () => join(folder, 'encryption-key.json')

@@ -6,7 +6,7 @@ import { isKey, keyHolders, type KeyHolder, type KeyHolderName } from './keyHold
 import type { EncryptionService, ShellLog, ShellOptions } from './shell.ts'
 
 export interface EncryptionOptions {
-  /** Where it is written down who holds the key. */
+  /** The folder in which it is written down who holds the key. */
   folder: string
   /** The operating system's own key holder, when it may be used. */
   systemHolder: KeyHolderName | undefined

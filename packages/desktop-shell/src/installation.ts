@@ -13,7 +13,7 @@ export interface Installation {
   readonly currentFile: string
   /** Holds a folder for each version. */
   readonly versionsDir: string
-  /** For whatever starts the application from outside: the path stays the same through all updates. */
+  /** The program for all that starts the application from outside: its path stays the same through all updates. */
   readonly launcher: string
   /** The version that runs. */
   readonly release: Release

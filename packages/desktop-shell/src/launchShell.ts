@@ -16,7 +16,7 @@ export interface Launch {
   readonly instance: Instance
   readonly server: PageServer
   readonly browserOptions: BrowserOptions
-  /** With a window that waits for its page. */
+  /** The browser, with a window that waits for its page. */
   readonly browser: Promise<BrowserProcess>
 }
 

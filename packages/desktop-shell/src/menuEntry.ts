@@ -51,7 +51,7 @@ async function makeDesktopEntry({ launcher, icon }: MenuEntry): Promise<void> {
   if (earlier === undefined) await run('xdg-mime', ['default', file, handled])
 }
 
-/** On macOS, only applications of a certain form are in the menu and get links. */
+/** Makes an application of the form that macOS wants: only these are in the menu and get links. */
 async function makeApplet({ launcher }: MenuEntry): Promise<void> {
   const applet = join(homedir(), 'Applications', `${name}.app`)
   const noteFile = join(applet, 'Contents', 'Resources', 'launcher')

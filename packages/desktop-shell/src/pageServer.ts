@@ -204,7 +204,10 @@ async function sendFile(
   return undefined
 }
 
-/** Only path and query come from the request: whatever it holds, no other server is asked. */
+/**
+ * Answers the address on the development server. Only path and query come from the request: whatever it holds, no other
+ * server is asked.
+ */
 function onDevServer(devServer: string, { pathname, search }: URL): URL {
   return Object.assign(new URL(devServer), { pathname, search })
 }

@@ -11,7 +11,7 @@ export interface StoredChange {
   at: number
 }
 
-/** By then, the browser has surely saved a change. */
+/** After how long the browser has surely saved a change. */
 const SAVED_AFTER_MS = 60 * 60 * 1000
 
 /**

@@ -29,7 +29,7 @@ export class PageZoom {
     return this.#applying
   }
 
-  /** Only the browser's own settings can do it. They open for a moment, out of sight. */
+  /** Applies the zoom by the browser's own settings, as nothing else can. They open for a moment, out of sight. */
   async #apply(): Promise<void> {
     const { devTools } = this.#browser
     let targetId: string | undefined

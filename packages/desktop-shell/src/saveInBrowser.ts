@@ -7,13 +7,13 @@ import type { SavedFile } from './shell.ts'
 interface Needs {
   browser: BrowserProcess
   server: PageServer
-  /** Of the page in whose window the person is asked. */
+  /** The DevTools session of the page in whose window the person is asked. */
   sessionId: string
   /** Takes the files unasked where nobody would see the question. */
   unseenFolder: string | undefined
 }
 
-/** Where they lie on the page's server. A page that leads there stays as it is. */
+/** The place of saved files on the page's server. A page that leads there stays as it is. */
 export const savedFiles = '/saved/'
 
 /** A person needs longer to say no. */

@@ -21,7 +21,7 @@ export interface LaunchOptions {
 }
 
 export interface ShellOptions {
-  /** Of an application that runs from its sources. A packaged one says its own. */
+  /** The version of an application that runs from its sources. A packaged one says its own. */
   version: string
   /** What the application consists of: its sources, or the folder of a packaged version. */
   folder: string
@@ -41,7 +41,7 @@ export interface DesktopShell {
   readonly appDataDir: string
   readonly version: string
   readonly packaged: boolean
-  /** Of a packaged application. */
+  /** The installation of a packaged application. */
   readonly installation: Installation | undefined
   readonly resourcesDir: string
   readonly encryption: EncryptionService
@@ -297,7 +297,7 @@ export interface EmbeddedRequest {
 export interface EmbeddedDownload {
   partition: string
   id: string
-  /** As the page calls it. */
+  /** The name that the page has for it. */
   name: string
   path: string
   state: 'coming' | 'here' | 'broken'

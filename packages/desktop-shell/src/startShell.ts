@@ -50,7 +50,7 @@ class Shell implements DesktopShell {
   #windowCount = 0
   /** Resolves when the browser of the last windows has ended. */
   #ending: Promise<void> | undefined
-  /** As the last window had them. */
+  /** The traits that the last window had. */
   #traits: WindowTraits | undefined
 
   constructor(launch: Launch, { version, folder, log, onKeyLost }: ShellOptions) {

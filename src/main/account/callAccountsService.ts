@@ -12,7 +12,7 @@ interface Call {
   /** The session's, when the call needs one. */
   token?: string
   method: 'GET' | 'POST'
-  /** With its query. */
+  /** The path with its query. */
   path: string
   body?: object
 }

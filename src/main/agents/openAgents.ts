@@ -34,7 +34,7 @@ export interface ApplicationOrder {
   title: string
   /** The name of the profile by which the agent works. */
   profile?: string | undefined
-  /** In place of the session's, and of all that the profile names. */
+  /** The model in place of the session's, and of all that the profile names. */
   model?: WantedModel | undefined
   ultraAssignmentId?: string
   prepareCopy?: AgentScope['prepareCopy']

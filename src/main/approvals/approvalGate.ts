@@ -107,13 +107,13 @@ export class ApprovalGate {
   /** Whether a call would run without anybody being asked. Nobody hears of the question. */
   readonly isToolCallAllowed = (call: ToolCallRequest): boolean => this.approvals.isAllowed(call)
 
-  /** For what the application runs for an agent: whether a rule keeps it from running, in whatever mode. */
+  /** Whether a rule keeps a command from running that the application runs for an agent, in whatever mode. */
   readonly isCommandForbidden = (command: string): boolean =>
     classifyShellCommands([command], { allow: [], deny: this.#needs.config.get(deniedCommands) }) === 'deny'
 
   /**
-   * For tools that ask while they run. What the engine let through for that reason is up to the person now. Where the tool
-   * wants one step confirmed, their answer can hold for the same step in the whole session.
+   * Decides for tools that ask while they run. What the engine let through for that reason is up to the person now.
+   * Where the tool wants one step confirmed, their answer can hold for the same step in the whole session.
    */
   readonly approve = ({ facts, ...call }: ToolCallRequest): Promise<ToolCallAnswer> => {
     const asks = call.requireConfirmation ? undefined : facts.asks && 'always'
@@ -121,8 +121,8 @@ export class ApprovalGate {
   }
 
   /**
-   * For what the person themselves begins, also while no turn runs, and for what goes beyond an agent's own limits. They are
-   * asked in every mode, and for this once.
+   * Asks about what the person themselves begins, also while no turn runs, and about what goes beyond an agent's own
+   * limits. They are asked in every mode, and for this once.
    */
   readonly confirm = ({
     sessionId,
@@ -151,7 +151,7 @@ export class ApprovalGate {
     return () => void this.#agents.delete(sessionId)
   }
 
-  /** Where an agent works that has a copy of its chat's folder, or shares one. */
+  /** Finds where an agent works that has a copy of its chat's folder, or shares one. */
   findCopy(sessionId: string): string | undefined {
     return this.#agents.get(sessionId)?.folders?.workspaceRoot
   }
@@ -161,7 +161,7 @@ export class ApprovalGate {
     return listOriginals(this.#getSession(sessionId))
   }
 
-  /** For a session whose mode was changed: decides what is open as that mode does. */
+  /** Decides what is open in a session whose mode was changed, as that mode does. */
   followMode(sessionId: string): void {
     this.approvals.followMode(sessionId)
   }
@@ -178,8 +178,8 @@ export class ApprovalGate {
   }
 
   /**
-   * For sessions that are stopped, archived or deleted: refuses what they wait for and forgets what they were granted.
-   * Answers how many approvals were open.
+   * Refuses what sessions wait for that are stopped, archived or deleted, and forgets what they were granted. Answers
+   * how many approvals were open.
    */
   invalidatePendingApprovals(sessionIds: readonly string[]): number {
     for (const sessionId of sessionIds) this.#scopes.clearSessionGrants(sessionId)

@@ -3,8 +3,8 @@ import { homedir } from 'node:os'
 import { basename, dirname, join, resolve } from 'node:path'
 
 /**
- * Where the programs stand that git runs in a folder, or are named, as far as that is outside of ".git": in the folder that
- * "core.hooksPath" names, in the person's own settings, and in a repository that ".git" only refers to.
+ * Finds where the programs stand that git runs in a folder, or are named, if that is outside of ".git": in the folder
+ * that "core.hooksPath" names, in the person's own settings, and in a repository that ".git" only refers to.
  */
 export function findGitPrograms(folder: string): string[] {
   const personalSettings = [join(homedir(), '.gitconfig'), join(configHome(), 'git', 'config')]
@@ -25,7 +25,10 @@ function findWorkTree(folder: string): string | undefined {
   return parent === folder ? undefined : findWorkTree(parent)
 }
 
-/** In a worktree or a submodule, ".git" is a file with the place of the repository, which may share another's settings. */
+/**
+ * Finds the repositories behind ".git". In a worktree or a submodule it is a file with the place of one, which may
+ * share another's settings.
+ */
 function findRepositories(git: string): string[] {
   const place = /^gitdir: (.+)/.exec(readText(git))?.[1]
   const repository = place === undefined ? git : resolve(dirname(git), place)

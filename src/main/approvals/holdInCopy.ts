@@ -30,7 +30,10 @@ export function holdInCopy(scope: PathScope, folders: SessionFolders): PathScope
   const originals = listOriginals(folders).map((folder) => followLinks(resolve(folder, top)))
   const checkouts = [copy, ...originals]
 
-  /** Where a path lies in each checkout, and which of them it covers as it stands. Nothing for one about other files. */
+  /**
+   * Finds where a path lies in each checkout, and which of them it covers as it stands. Nothing for one about other
+   * files.
+   */
   const locate = (path: string) => {
     const place = followLinks(resolve(path))
     const own = checkouts.find((checkout) => isPathInside(checkout, place))

@@ -5,7 +5,7 @@ import type { ConfigStore, Logger } from '../platform/index.ts'
 import type { ClassifierQuestion } from './riskClassifier.ts'
 import type { TokenUse } from '@loomdesk/ipc/areas/session'
 
-/** So often in a row a model may fail before it is asked no more. */
+/** How often in a row a model may fail before it is asked no more. */
 const PATIENCE = 3
 
 export interface ReviewedCall {
@@ -43,7 +43,7 @@ export class RiskReviews {
   readonly #needs: ReviewNeeds
   /** What a run's next calls came to, while those before them still waited. */
   readonly #early = new WeakMap<AbortSignal, Map<string, Promise<Review>>>()
-  /** By session, for the model that failed. */
+  /** The failures in a row by session, with the model that failed. */
   readonly #failures = new Map<string, { model: string; count: number }>()
 
   constructor(needs: ReviewNeeds) {

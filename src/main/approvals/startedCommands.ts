@@ -29,7 +29,7 @@ function follow(text: string, language: ShellLanguage, depth: number): string[] 
   return [...commands, ...listStartedCommands(started.replaceAll(QUOTED, ' '), language, depth - 1)]
 }
 
-/** Where in its arguments a program is told what to start, and whether that is a whole command line. */
+/** Finds where in its arguments a program is told what to start, and whether that is a whole command line. */
 function findStart(name: string, words: readonly string[]): { at: number; isLine: boolean } | undefined {
   if (name === 'eval') return { at: 0, isLine: true }
   const isShell = shells.has(name)

@@ -41,7 +41,7 @@ export class AgentFiles {
     return paths.length === 0 ? [] : findFileTargets(paths, 'read', this.#needs.findFolder(sessionId))
   }
 
-  /** Where the agent works. */
+  /** Finds where the agent works. */
   findFolder(sessionId: string): string {
     return this.#needs.findFolder(sessionId)
   }

@@ -15,7 +15,7 @@ interface DesignToolNeeds extends ArtifactToolNeeds {
   savePreview(sessionId: string, designId: string, png: Uint8Array): string
 }
 
-/** As wide as a document, in the proportion of A4. */
+/** The size of a preview: as wide as a document, in the proportion of A4. */
 const PREVIEW_SIZE = { width: 900, height: 1273 }
 
 const Replacement = z.strictObject({

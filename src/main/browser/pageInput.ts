@@ -10,7 +10,7 @@ type KeyInput = ChannelRequest<'browser:key'>['input']
 /** How long a step of the person waits for what the page tells of its place. A busy page tells nothing. */
 const BUSY_MS = 300
 
-/** In the bits of `modifiers`. */
+/** The keys in the bits of `modifiers`. */
 const CTRL = 2
 const META = 4
 

@@ -10,7 +10,7 @@ const Brought = z.object({
   project: z.string(),
   /** Relative to that folder. */
   path: z.string(),
-  /** Of the content: any other has to be confirmed anew. */
+  /** The digest of the content. Any other has to be confirmed anew. */
   sha256: z.string(),
 })
 export type Brought = z.infer<typeof Brought>

@@ -23,7 +23,7 @@ const FoldersFile = z.looseObject({
 })
 type FoldersFile = z.infer<typeof FoldersFile>
 
-/** Where documents belong in a folder, unless the person has chosen another place. */
+/** The place of documents in a folder, unless the person has chosen another one. */
 const DOCS = 'docs'
 
 type Needs = Pick<ServiceBase, 'dataDir' | 'log' | 'now'>
@@ -44,7 +44,7 @@ export class FolderStore {
     this.#now = now
   }
 
-  /** As the interfaces show them. */
+  /** Describes the folders as the interfaces show them. */
   describe(): WorkspaceFolder[] {
     return this.list().map(({ path, docsPath, worktreesPath }) => ({
       path,
@@ -90,7 +90,7 @@ export class FolderStore {
     )
   }
 
-  /** Where the documents of a folder lie. It need not be one of the sidebar. */
+  /** Finds where the documents of a folder lie. It need not be one of the sidebar. */
   docsDirectory(folderPath: string): string {
     const folder = resolve(folderPath)
     return resolve(folder, this.list().find(({ path }) => path === folder)?.docsPath ?? DOCS)

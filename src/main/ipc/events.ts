@@ -3,7 +3,10 @@ import type { EventEnvelope } from '@loomdesk/ipc'
 export interface Events {
   /** Numbers the event and gives it to every interface, and to the services that follow events. It never throws. */
   broadcast(event: EventEnvelope): void
-  /** Also the number of the last event. Whoever reads a state with it knows which events that state holds already. */
+  /**
+   * Counts the events, which is also the number of the last one. A caller that reads a state with it knows which events
+   * that state holds already.
+   */
   countEvents(): number
   /** Follows all events. Answers a function that ends it. */
   onEvent(listener: (event: EventEnvelope) => void): () => void

@@ -26,7 +26,9 @@ const FIRST_RETRY_MS = 1_000
 /** After so many turns that a model has refused in a row, the next one waits for the person. */
 const MAX_REFUSALS = 5
 
-/** Only a process that was killed delivers something twice, and then at once. */
+/**
+ * How many delivered events are remembered. Only a process that was killed delivers something twice, and then at once.
+ */
 const KNOWN_EVENTS = 256
 
 /** How many characters of news one message brings. A night's work would not fit into any model. */

@@ -29,7 +29,10 @@ interface ChosenMemory {
   protectedFolders: ProtectedFolders
 }
 
-/** Where the memory of a project lies: in the folder that the person has chosen for all projects, or in one of its own. */
+/**
+ * Finds where the memory of a project lies: in the folder that the person has chosen for all projects, or in one of its
+ * own.
+ */
 export function resolveProjectMemoryDir(
   workspaceRoot: string,
   homeDir: string,

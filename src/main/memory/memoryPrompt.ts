@@ -55,7 +55,7 @@ export async function buildMemoryPrompt(folders: MemoryFolders): Promise<string>
   ].join('\n')
 }
 
-/** As much of the index as fits into every session, with a warning where that is not all. */
+/** Keeps as much of the index as fits into every session, with a warning where that is not all. */
 export function truncateEntrypoint(index: string): string {
   const text = index.trim()
   const lines = text.split('\n')

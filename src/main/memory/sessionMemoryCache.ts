@@ -36,7 +36,7 @@ export class SessionMemoryCache {
     this.#loaded = new Map(await Promise.all(loading))
   }
 
-  /** From now on, memories come from the disk. */
+  /** Forgets what was loaded. From now on, memories come from the disk. */
   clear(): void {
     this.#loaded = undefined
   }

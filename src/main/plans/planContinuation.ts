@@ -33,7 +33,7 @@ interface Needs extends Pick<ServiceBase, 'log' | 'now'> {
   coordinate?(sessionId: string): boolean
 }
 
-/** In the session's metadata. */
+/** The name in the session's metadata. */
 const PLAN_AUTO = 'planAuto'
 
 /** Lets agents go on with their plans by themselves, until these are done or nothing comes of it. */
@@ -52,7 +52,7 @@ export class PlanContinuation {
     return readAuto(this.#needs.sessions, sessionId)
   }
 
-  /** With "auto", the agent begins at once when it rests. */
+  /** Sets how the plan goes on. With "auto", the agent begins at once when it rests. */
   setMode(sessionId: string, { mode, ...limits }: Pick<PlanAuto, 'mode'> & PlanAutoLimits): PlanSummary {
     this.#change(sessionId, { ...limits, ...begin(mode, this.#needs.now()) })
     if (mode === 'auto') {

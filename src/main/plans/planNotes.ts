@@ -24,7 +24,7 @@ const ALIGN = 'Align your work with this current plan state (use `plan_update` t
 /** Tells agents of their plan what the conversation does not: people change it, and summaries leave it out. */
 export class PlanNotes {
   readonly #needs: Needs
-  /** By session, the end time of the last interrupted turn of which the agent has been told. */
+  /** The end time of the last interrupted turn of which the agent has been told, by session. */
   readonly #heardCuts = new Map<string, number>()
 
   constructor(needs: Needs) {

@@ -19,7 +19,7 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
 /** Shows the plans as each session sees them. */
 export class PlanViews {
   readonly #needs: Needs
-  /** By the plan's key. */
+  /** The reports by the plan's key. */
   readonly #reports = new Map<string, { at: number; timer?: NodeJS.Timeout }>()
 
   constructor(needs: Needs) {

@@ -18,7 +18,7 @@ const NEXT_ITEMS = 10
 const DIGEST_ITEMS = 20
 const DIGEST_LINE = 300
 
-/** In characters. Up to here, agents always get the whole plan. */
+/** How many characters a plan may have for agents always to get the whole of it. */
 export const LONGEST_SHORT_PLAN = 5000
 
 /** After a change of the person, up to here. With each change, a larger one would take much of the conversation. */

@@ -39,7 +39,7 @@ export interface PreviewObservation {
   console: string[]
   network: string[]
   steps: string[]
-  /** As a PNG in base64. */
+  /** The picture as a PNG in base64. */
   screenshot?: string
 }
 
@@ -381,7 +381,7 @@ function isOwnedByOther(value: unknown): boolean {
 }
 
 const DEFAULT_READINESS_MS = 30_000
-/** So that the agent learns of the job before its call ends. */
+/** How long a call waits for the server. The agent has to learn of the job before its call ends. */
 const LONGEST_READINESS_MS = 40_000
 const INSPECT = 'Inspect it with get_background_job_status and read_background_job_log.'
 

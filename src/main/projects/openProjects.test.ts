@@ -35,7 +35,7 @@ async function openTwoWorlds() {
     eva,
     plan: { projectId, planId },
     setOnline: (online: boolean) => void (isOnline = online),
-    /** At the computer of "eva". */
+    /** Signs somebody in at the computer of "eva". */
     async signIn(id: Person): Promise<void> {
       Object.assign(account, toAccount(id))
       await eva.restart()

@@ -12,7 +12,7 @@ interface Needs {
   plans: ProjectPlans
 }
 
-/** In these channels, `sessionId` is the id of the plan. */
+/** Serves the plans of projects. In these channels, `sessionId` is the id of the plan. */
 export function buildPlanHandlers({ service, mirror, planSessions, plans }: Needs) {
   const { reservations, uploads } = plans
   return serve(projectPlanChannels, {

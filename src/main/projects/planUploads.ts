@@ -23,12 +23,12 @@ const UploadSchema = z.object({
   base: z
     .array(ProjectPlanTaskSchema.pick({ id: true, title: true, status: true, dependsOn: true, origin: true }))
     .optional(),
-  /** To others, the service would say that there is no such plan. */
+  /** The account that may send it. To others, the service would say that there is no such plan. */
   accountId: z.string().optional(),
 })
 type Upload = z.infer<typeof UploadSchema>
 
-/** As it is: a newer version may have more to say of a plan. */
+/** An upload as it is stored: a newer version may have more to say of a plan. */
 const StoredUpload = z.custom<Upload>((value) => UploadSchema.safeParse(value).success)
 
 interface Needs extends Pick<ServiceBase, 'dataDir' | 'log' | 'now'> {
@@ -67,7 +67,7 @@ export class PlanUploads {
     })
   }
 
-  /** Once this resolves, the change reaches the service, whatever becomes of this process. */
+  /** Adds a change. Once this resolves, it reaches the service, whatever becomes of this process. */
   async add(place: SharedPlan, { revision, items }: PlanRevision, before: readonly PlanItem[]): Promise<void> {
     const tasks = toSharedTasks(items)
     const isShared = !isDeepStrictEqual(tasks, toSharedTasks(before))

@@ -16,7 +16,10 @@ const NOT_DEPLOYED =
 
 const text = z.string().trim().min(1)
 
-/** Only the conversations of a project have a document to write into. They join projects, and leave them, at any time. */
+/**
+ * Describes the tool for the notes of a project. Only its conversations have a document to write into. They join
+ * projects, and leave them, at any time.
+ */
 export function describeNoteTool({ service, sessions, broadcast }: Needs, sessionId: string): LateToolFamily {
   const getSession = () => sessions.store.requireRecord(sessionId)
   const createNoteTool = (projectId: string) =>

@@ -15,11 +15,11 @@ const EVERYTHING = {
 const ORDINARY = { fastMode: false, fastModeCost: 'unknown', fastModeLatency: 'unknown', advisor: false } as const
 const FAST = { fastMode: true, fastModeCost: 'higher', fastModeLatency: 'lower' } as const
 
-/** For providers whose models the engine's own agents use. */
+/** The features of providers whose models the engine's own agents use. */
 const NATIVE: Features = { adapter: 'native', ...EVERYTHING, ...ORDINARY }
 const CODEX: Features = { adapter: 'oauth-cli', ...EVERYTHING, subagents: false, ...FAST, advisor: true }
 
-/** By the engine's id of a provider. */
+/** The features by the engine's id of a provider. */
 const CAPABILITIES = new Map<string, Features>([
   ['anthropic', NATIVE],
   ['openai', NATIVE],

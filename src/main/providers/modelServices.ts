@@ -32,7 +32,7 @@ export function engineIdForRecord({ type }: Pick<ProviderRecord, 'type'>): strin
   return type === 'openai-codex-oauth' ? 'openai-codex' : type
 }
 
-/** Where the engine finds a service for which nobody set an address. */
+/** Answers where the engine finds a service for which nobody set an address. */
 export function getDefaultBaseUrl(service: string): string | undefined {
   return BUILTIN_SPECS.find(({ id }) => id === service)?.defaults?.baseUrl
 }

@@ -55,7 +55,7 @@ async function openSubscription() {
     startCode,
     signIn: async () => enterCode(await startCode()),
     getAccount: () => invoke('provider:oauthStatus', { id }),
-    /** As the engine does before each request. */
+    /** Resolves the key as the engine does before each request. */
     resolveKey: (refusedKey?: string) => world.providers.resolveApiKey(id, refusedKey),
   }
 }

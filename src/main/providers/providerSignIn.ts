@@ -14,7 +14,7 @@ import { explainOutage } from './explainOutage.ts'
 import type { ProviderRecord } from './providerRecord.ts'
 import type { ProviderStore } from './providerStore.ts'
 
-/** By this name the interface knows that another code is needed. */
+/** The name by which the interface knows that another code is needed. */
 const EXPIRED = 'CHATGPT_DEVICE_AUTH_EXPIRED'
 
 interface Needs {
@@ -41,14 +41,14 @@ interface Attempt {
 /** Lets people sign in to their subscriptions, in the browser or with a code on another device. */
 export class ProviderSignIn {
   readonly #needs: Needs
-  /** By provider. A new one ends the one before. */
+  /** The attempts by provider. A new one ends the one before. */
   readonly #attempts = new Map<string, Attempt>()
 
   constructor(needs: Needs) {
     this.#needs = needs
   }
 
-  /** As whom the person is signed in. */
+  /** Answers as whom the person is signed in. */
   getAccount(id: string): ProviderAccount {
     return this.#needs.providers.subscriptions.getAccount(this.#requireSubscription(id))
   }

@@ -42,7 +42,7 @@ const DEFAULT_MAX_SUBAGENTS = 4
 export interface ModelChoice {
   providerId: string
   modelId: string
-  /** In place of the model's own. */
+  /** The context window in place of the model's own. */
   contextWindow?: number
 }
 

@@ -44,7 +44,7 @@ const UpsertInput = z.object({
 type UpsertInput = z.output<typeof UpsertInput>
 
 const reading: ToolDeclaration = { owner: 'application', effects: ['read'], targets: () => [], parallel: true }
-/** These tools ask for approval themselves, once they know what would change. */
+/** Declares a tool that asks for approval itself, once it knows what would change. */
 const changing: ToolDeclaration = {
   owner: 'application',
   effects: ['write'],
@@ -240,7 +240,7 @@ function describeNew({ catalogId, type, name, alias, baseUrl, apiKey }: Omit<Ups
   return { type: 'openai-compatible', name: name ?? URL.parse(baseUrl)?.host ?? baseUrl, alias, baseUrl, apiKey }
 }
 
-/** Only what was given, so that the rest stays as it is by then. */
+/** Describes an edit by what was given alone, so that the rest stays as it is by then. */
 function describeEdit(
   { catalogId, type, ...changes }: Omit<UpsertInput, 'provider'>,
   { name, authMode }: ProviderRecord,

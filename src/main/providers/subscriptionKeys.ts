@@ -36,7 +36,7 @@ class SignInRequiredError extends Error {
 export class SubscriptionKeys {
   readonly #needs: Needs
   readonly #manager: OAuthTokenManager
-  /** By provider: the refresh token that the service no longer takes. */
+  /** The refresh tokens that the services no longer take, by provider. */
   readonly #ended = new Map<string, string | undefined>()
 
   constructor(needs: Needs) {

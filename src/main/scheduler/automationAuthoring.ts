@@ -7,14 +7,14 @@ import { ModelFailure } from './modelFailure.ts'
 interface AuthoringRequest {
   /** What the person wants, in their words. */
   wish: string
-  /** In which the model writes. */
+  /** The language in which the model writes. */
   locale: 'en' | 'es'
   workspaceRoot?: string | undefined
   /** When it runs, as the person wrote it. */
   scheduleText?: string | undefined
-  /** To be written anew. */
+  /** The tasks that are to be written anew. */
   currentTasks?: readonly AutomationTask[] | undefined
-  /** To what the model has asked before. */
+  /** The answers to what the model has asked before. */
   answers?: readonly { question: string; answer: string }[] | undefined
 }
 

@@ -25,7 +25,7 @@ async function openAutomations(settings?: object) {
       store.close()
       return externalId
     },
-    /** As a person does it, who confirms it. */
+    /** Runs an automation as a person does, who confirms it. */
     async run(scheduleId: string): Promise<void> {
       const cards = listCards().length
       const running = invoke('scheduler:run', { scheduleId, approvalSessionId: chatId })

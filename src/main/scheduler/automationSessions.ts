@@ -46,7 +46,7 @@ interface RunAtWork {
   configExtensions: StartRequest['configExtensions']
   toolCalls: RunToolCall[]
   iterations: number
-  /** Without a cost where a plan pays, or nobody knows the price. */
+  /** What the run has used, without a cost where a plan pays, or nobody knows the price. */
   usage: AccumulatedUsage
   /** A person has changed files of its conversation, which becomes theirs once nobody has to answer for them any more. */
   isToBeKept?: boolean

@@ -9,7 +9,7 @@ export function findJsonObject(answer: string): Record<string, unknown> | undefi
   return undefined
 }
 
-/** From a brace to the one that closes it. Nothing when the text ends before. */
+/** Cuts out a text from a brace to the one that closes it. Nothing when the text ends before. */
 export function sliceJsonObject(text: string, start: number): string | undefined {
   let depth = 0
   // A string counts as a whole, as do the quotes that it escapes.

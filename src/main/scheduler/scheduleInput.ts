@@ -2,7 +2,7 @@ import type { HubScheduleInput } from '@loomdesk/engine-core/automations'
 import { isRecord, type JsonObject, withoutUndefined } from '@loomdesk/engine-shared'
 import type { AutomationPolicy, ScheduleOwner, ScheduleTarget, WorkflowLink } from '@loomdesk/ipc/areas/scheduler'
 
-/** As the store takes it. */
+/** Brings an input into the form that the store takes. */
 export function toScheduleInput({
   policy,
   ...fields

@@ -33,7 +33,7 @@ export interface Protection {
 }
 
 export interface SecretFile extends SecretStore {
-  /** Also true for a value that cannot be decrypted. */
+  /** Whether there is a value, also one that cannot be decrypted. */
   has(id: string): boolean
 }
 
@@ -114,7 +114,7 @@ function openSecrets(dataDir: string, log: Needs['log']): StoredFile<Secrets> {
   })
 }
 
-/** As a map, which also takes an id like "__proto__". */
+/** Edits the secrets as a map, which also takes an id like "__proto__". */
 function edit(secrets: Secrets, change: (all: Map<string, unknown>) => void): Secrets {
   const all = new Map(Object.entries(secrets))
   change(all)

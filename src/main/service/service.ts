@@ -10,7 +10,7 @@ export interface ServiceBase extends Events {
   dataDir: string
   /** The engine's `.tarvo` folder in the person's home. It need not exist. */
   homeDir: string
-  /** With a window, or as a server without one. */
+  /** Whether the application has a window, or is a server without one. */
   host: 'desktop' | 'headless'
   config: ConfigStore
   log: Logger

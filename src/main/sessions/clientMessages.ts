@@ -14,7 +14,7 @@ export interface ClientMessage {
   text: string
   images?: readonly string[]
   attachments?: readonly SentAttachment[]
-  /** Without one, each message counts as new. */
+  /** The id that the client has given. Without one, each message counts as new. */
   clientMessageId?: string
 }
 

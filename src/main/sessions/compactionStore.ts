@@ -6,7 +6,7 @@ import { z } from 'zod'
 
 const MAX_BOUNDARIES = 200
 
-/** Where the conversations were summed up, in `compactions/<session id>.json`. */
+/** Notes where the conversations were summed up, in `compactions/<session id>.json`. */
 export class CompactionStore {
   readonly #folder: string
 

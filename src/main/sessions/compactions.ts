@@ -131,7 +131,10 @@ export class Compactions {
     return engine.engine.readMessages(sessionId)
   }
 
-  /** So much that the conversation can go on for a while, also where instructions and tools fill the window. */
+  /**
+   * Chooses how much is left, so that the conversation can go on for a while, also where instructions and tools fill
+   * the window.
+   */
   #chooseTarget(sessionId: string, messages: readonly ProviderMessage[]): number {
     const { providers, store } = this.#needs
     const { providerId = '', modelId = '', contextWindow: chosen } = store.requireRecord(sessionId)
@@ -148,7 +151,7 @@ export class Compactions {
   }
 }
 
-/** From how many tokens on a conversation is summed up. */
+/** Finds from how many tokens on a conversation is summed up. */
 function findTrigger(contextWindow: number): number {
   const effectiveWindow = resolveEffectiveWindow({ contextWindow })
   return resolveCompactionBudgets({ contextWindow, effectiveWindow }).triggerTokens

@@ -28,7 +28,7 @@ export class EngineHandover {
   readonly #timer: NodeJS.Timeout
   /** Sessions with a request that is being answered. */
   readonly #busy = new Set<string>()
-  /** In which mode this process last decided what is open in each session. */
+  /** The mode in which this process last decided what is open in each session. */
   readonly #followedModes = new Map<string, SessionMode | undefined>()
   #canReadSessions = true
 

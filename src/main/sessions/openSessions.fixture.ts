@@ -9,7 +9,7 @@ import { openBase } from '../service/index.ts'
 import type { SessionModule } from './sessionModule.ts'
 
 export interface RunOptions {
-  /** They take part in the life of the sessions beside the application's own. */
+  /** Modules that take part in the life of the sessions beside the application's own. */
   modules?: readonly SessionModule[]
   now?(): number
 }

@@ -40,7 +40,7 @@ export async function prepareWorld(model?: Parameters<typeof startModelServer>[0
     account,
     server: {
       ...server,
-      /** Without those for the list of models, which come at any time. */
+      /** The requests without those for the list of models, which come at any time. */
       get requests(): ModelRequest[] {
         return server.requests.filter(({ path }) => path !== '/v1/models')
       },

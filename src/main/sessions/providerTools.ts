@@ -68,7 +68,7 @@ export class ProviderTools {
     return Object.fromEntries(tools)
   }
 
-  /** Without the engine's list of tools, the program would not know how to call what it has loaded. */
+  /** Adds the schemas of loaded tools. Without the engine's list, the program would not know how to call them. */
   async #addSchemas(sessionId: string, result: unknown): Promise<unknown> {
     if (!isRecord(result) || !Array.isArray(result.tools)) return result
     const active = await this.#needs.engine.engine.listSessionTools(sessionId)

@@ -6,7 +6,7 @@ interface Needs {
   sessions: { resolveFolder(sessionId: string): string }
 }
 
-/** Where a session's agent works. Those that it has called may have a copy of their own. */
+/** Finds where a session's agent works. Those that it has called may have a copy of their own. */
 export function resolveAgentFolder({ approvals, sessions }: Needs, sessionId: string): string {
   return approvals.findCopy(sessionId) ?? sessions.resolveFolder(findRootSession(sessionId))
 }

@@ -6,7 +6,7 @@ import type { SessionRecord } from './sessionRecord.ts'
 import { isSessionFolderName } from './sessionFolders.ts'
 import { type StoredSessions, storeSession } from './sessionsFile.ts'
 
-/** As far as it helps here, what the engine keeps in the folder of a session. */
+/** What the engine keeps in the folder of a session, as far as it helps here. */
 const manifestSchema = z.object({
   session_id: z.string(),
   interactive: z.literal(true),

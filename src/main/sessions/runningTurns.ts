@@ -102,7 +102,7 @@ export class RunningTurns {
     await promise.finally(() => clearTimeout(timer))
   }
 
-  /** For a deleted session. */
+  /** Forgets a deleted session. */
   forget(sessionId: string): void {
     this.end(sessionId)
     this.#changes.delete(sessionId)

@@ -13,14 +13,14 @@ import type { SessionSurfaceRegistry } from './surfaces/sessionSurfaceRegistry.t
 export interface SessionCleanupNeeds {
   dataDir: string
   surfaces: SessionSurfaceRegistry
-  /** Both succeed for a session that the engine does not know. */
+  /** The engine. Both succeed for a session that it does not know. */
   engine: {
     /** Resolves once the engine no longer holds the session. */
     stop(sessionId: string): Promise<unknown>
     delete(sessionId: string): Promise<unknown>
   }
   approvals: Pick<ApprovalGate, 'invalidatePendingApprovals'>
-  /** They end what runs for a session, and after its folder each removes what it keeps. */
+  /** The modules that end what runs for a session. After its folder is gone, each removes what it keeps. */
   modules: readonly SessionModule[]
   log: Logger
 }

@@ -145,7 +145,7 @@ export class SessionEngines {
     for (const module of this.#needs.modules) module.onEngineReleased?.(sessionId)
   }
 
-  /** For a deleted session, whose claim has gone with it. */
+  /** Forgets a deleted session, whose claim has gone with it. */
   forget(sessionId: string): void {
     this.#runtimes.delete(sessionId)
     this.#claims.delete(sessionId)

@@ -110,7 +110,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
   return {
     /** Lets others take part in the life of the sessions. Call it before the engine starts. */
     join: (participants: readonly SessionModule[]) => void modules.push(...participants),
-    /** For the approvals. */
+    /** Answers the approvals in the person's place, where a module does so. */
     answerInstead(...request: Parameters<NonNullable<SessionModule['answerInstead']>>): StandInAnswer | undefined {
       for (const module of inTurnOrder(modules)) {
         const answer = module.answerInstead?.(...request)

@@ -125,12 +125,12 @@ export interface SessionNote {
   form?: NoteForm
   /** The agent has it, and no crash can lose it any more. */
   confirm?(): void
-  /** It did not reach the agent, and has to be said again. */
+  /** The note did not reach the agent, and has to be said again. */
   giveBack?(): void
 }
 
 export interface SessionRemoval {
-  /** For example "turns". Reports of deletions say it. */
+  /** The name that reports of deletions say, such as "turns". */
   name: string
   /** What is to be removed, noted before the session goes. Without this function, it is the session's id. */
   listTargets?(session: SessionRecord, options: { removeWorktree: boolean }): readonly string[]

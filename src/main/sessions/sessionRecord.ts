@@ -44,7 +44,7 @@ export interface SessionRecord extends Readonly<
   readonly ultraAssignments?: readonly unknown[]
   /** What the models have written so far, by account and model. */
   readonly ultraPerformance?: Readonly<Record<string, { tokens: number; durationMs: number }>>
-  /** Of some of the tokens, nobody knows the price. */
+  /** Nobody knows the price of some of the tokens. */
   readonly ultraUnpricedUsage?: boolean
   /** How the plan stood when its agent heard of it last. */
   readonly ultraReportedRevision?: string | undefined

@@ -78,7 +78,7 @@ export class SessionStartup {
     return this.#gate.promise
   }
 
-  /** From now on no turn begins. That is no failure: whatever was to go on by itself does so after the next start. */
+  /** Whether no turn begins any more. That is no failure: what was to go on by itself does so after the next start. */
   get isEnding(): boolean {
     return this.#needs.quitting.signal.aborted
   }

@@ -68,7 +68,7 @@ export class SessionStore {
     return requireSession(this.#sessions, sessionId).record
   }
 
-  /** As this process last saw it. */
+  /** Answers the record as this process last saw it. */
   rawRecord(sessionId: string): SessionRecord | undefined {
     return this.#sessions.get(sessionId)?.record
   }

@@ -26,7 +26,7 @@ export interface StoredSession {
 export type StoredSessions = ReadonlyMap<string, StoredSession>
 
 export interface SessionsFile {
-  /** Of a damaged file, those that can still be read. */
+  /** The sessions. Of a damaged file, those that can still be read. */
   sessions: StoredSessions
   revision: number
   /** The file comes from a writer that counted no revisions. */
@@ -98,7 +98,7 @@ const FIRST_SEPARATOR = Buffer.from('\n')
 const SEPARATOR = Buffer.from(',\n')
 const FOOTER = Buffer.from('\n]}\n')
 
-/** Where the file is put together. New memory for each write would cost more than the copying. */
+/** The memory in which the file is put together. New memory for each write would cost more than the copying. */
 let scratch = Buffer.alloc(0)
 
 /** The answer is good until the next call. */

@@ -128,7 +128,7 @@ export class SubjectTools {
     this.#forgetTools(sessionId, revoked)
   }
 
-  /** For a deleted session. */
+  /** Forgets a deleted session. */
   forget(sessionId: string): void {
     this.#families.delete(sessionId)
   }

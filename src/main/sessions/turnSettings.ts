@@ -79,7 +79,7 @@ export class TurnSettings {
     })
   }
 
-  /** Without an amount there is no limit. The engine does not know of it. */
+  /** Sets how much the session may spend. Without an amount there is no limit. The engine does not know of it. */
   setSpendLimit(sessionId: string, spendLimitUsd: number | undefined): void {
     if (spendLimitUsd !== undefined && !(Number.isFinite(spendLimitUsd) && spendLimitUsd > 0)) {
       throw new Error(`Spend limit must be a positive number, got ${spendLimitUsd}`)

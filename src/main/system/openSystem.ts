@@ -18,7 +18,7 @@ interface Needs extends Pick<ServiceBase, 'config' | 'dataDir' | 'host'> {
     check(): Promise<UpdateStatus>
     installNow(): Promise<void>
   }
-  /** As "es-MX". */
+  /** The locale, such as "es-MX". */
   systemLocale: string
   openExternal(url: string): Promise<void>
   /** Absent where there is no window to ask in. */

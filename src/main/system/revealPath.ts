@@ -29,7 +29,7 @@ const showItems = [
   'org.freedesktop.FileManager1.ShowItems',
 ]
 
-/** Without commas, which would end the item. */
+/** Writes an address without commas, which would end the item. */
 function toAddress(path: string): string {
   return pathToFileURL(path).href.replaceAll(',', '%2C')
 }

@@ -385,7 +385,7 @@ export function openUltra(needs: Needs) {
     throw localizedError(message, 'ultraRefusal.sharedPlan', { title })
   }
 
-  /** Only the process that has the session gives out its tasks. */
+  /** Goes on with the plan of a session. Only the process that has the session gives out its tasks. */
   async function goOn(sessionId: string): Promise<void> {
     if (sessions.engines.isElsewhere(sessionId) || sessions.startup.isEnding) return
     refuseSharedPlan(sessionId)

@@ -14,7 +14,7 @@ test('Agents do the tasks side by side, each becomes a commit, and what the pers
     { files: { a: 'one\n', b: 'one\n', c: 'one\n', line: 'one\n' } },
   )
   const here = (id: string) => join(project, `../${id}.here`)
-  /** They all change the same line, and two of them find the conflict in their copies. */
+  /** Begins agents that all change the same line. Two of them find the conflict in their copies. */
   const begin = (id: string) =>
     run(
       `if grep -q '<<<<' line; then sed -i '/^[<=>]/d' line; else echo ${id} > line; fi; echo ${id} >> ${id}; touch ${here(id)}; until [ -e ${here('go')} ]; do sleep 0.02; done`,

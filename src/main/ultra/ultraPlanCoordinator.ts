@@ -77,7 +77,7 @@ export class Interruption extends Error {
 const ULTRA_MAX_REOPENS = 3
 const MAX_ROUNDS = 3
 
-/** Until the person's branch is looked at again, while they are merging. */
+/** How long until the person's branch is looked at again, while they are merging. */
 const RETRY_MS = 5000
 
 const TASK_GONE = 'Task no longer exists in the PlanStore.'

@@ -8,7 +8,7 @@ export type UltraVerdict = { summary: string; evidence?: string[] } & (
   | { phase: 'implementation' | 'review'; status: 'blocked'; reason: string }
 )
 
-/** So much of a reply is enough to see what stands in the place of its verdict. */
+/** How much of a reply is quoted, which is enough to see what stands in the place of its verdict. */
 const QUOTED_END = 200
 
 /** The verdict with which a reply ends. Agents that give a reason often leave out the summary. */

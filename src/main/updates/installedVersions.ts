@@ -9,7 +9,7 @@ import { isNewerDesktopVersion } from './versions.ts'
 
 const FAILED_VERSION = 'LOOMDESK_FAILED_VERSION'
 
-/** To be called once the application is open: from now on, the launcher starts this version. */
+/** Has the launcher start this version from now on. To be called once the application is open. */
 export function confirmStart({ currentFile, versionsDir, release }: Installation): void {
   const current = readCurrent(currentFile)
   if (isNewerDesktopVersion(current, release.version) || !existsSync(join(versionsDir, current || '?'))) {

@@ -1,4 +1,4 @@
-/** Only whole releases count: "1.2.3", without anything before or after. */
+/** Whether a release is newer. Only whole ones count: "1.2.3", without anything before or after. */
 export function isNewerDesktopVersion(current: string, candidate: string): boolean {
   const [from, to] = [parseVersion(current), parseVersion(candidate)]
   if (!from || !to) return false

@@ -91,7 +91,7 @@ function parseRecords(text: string, file: string): unknown {
   }
 }
 
-/** As a number, one of twenty digits would lose its last ones. */
+/** Keeps numbers as texts: one of twenty digits would lose its last ones. */
 function keepDigits(_: string, value: unknown, { source }: { source?: string } = {}): unknown {
   return typeof value === 'number' ? source : value
 }

@@ -9,7 +9,7 @@ const MOST_NOTES = 100
 
 export interface SopsFile {
   path: string
-  /** From the folder that was searched. */
+  /** The path from the folder that was searched. */
   name: string
 }
 

@@ -40,7 +40,7 @@ interface OpenVault {
 interface Reading {
   signature: string
   envelope: VaultEnvelope
-  /** Only while the vault is open. */
+  /** The contents. Present only while the vault is open. */
   document?: VaultDocument
 }
 

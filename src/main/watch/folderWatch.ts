@@ -27,7 +27,7 @@ export class FolderWatch {
   readonly #root: string
   readonly #tell: WatchListener
   readonly #withIgnored: boolean
-  /** By the folder's path, "" for the root. */
+  /** The watchers by the folder's path, "" for the root. */
   readonly #watchers = new Map<string, FSWatcher>()
   /** The paths that have changed, and whether they came or went. */
   readonly #pending = new Map<string, boolean>()

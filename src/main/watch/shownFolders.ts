@@ -16,7 +16,7 @@ interface Watched<Name> {
 /** Reports changes in the folders that people look at, debounced. It includes what git ignores. */
 export class ShownFolders<Name> {
   readonly #onChanged: (name: Name, path?: string) => void
-  /** By the folder's name, the one that was asked about last at the end. */
+  /** The watched folders by their names, the one that was asked about last at the end. */
   readonly #watched = new Map<string, Watched<Name>>()
 
   /** `onChanged` gets the path of the last change. Without one, anything may have changed. */

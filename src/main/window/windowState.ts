@@ -25,7 +25,7 @@ interface WindowStateNeeds {
   log: { warn(context: object, message: string): void }
 }
 
-/** Where and how large the window was, or the default when that is unknown or no longer on any screen. */
+/** Answers where and how large the window was, or the default when that is unknown or no longer on any screen. */
 export async function loadWindowState({ shell, log }: WindowStateNeeds): Promise<WindowState> {
   const file = stateFile(shell)
   try {

@@ -133,7 +133,7 @@ export class WorkflowStore {
     return isDeleted
   }
 
-  /** As they run: only those of plug-ins have a limit of steps. */
+  /** Reads the workflows as they run: only those of plug-ins have a limit of steps. */
   #read(): WorkflowDefinition[] {
     return this.#file.read().workflows.map((one) => {
       const hasLimit = one.provenance?.kind === 'plugin'

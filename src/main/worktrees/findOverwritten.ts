@@ -4,7 +4,7 @@ import { runGit } from '@loomdesk/engine-core/git'
 import { splitList } from '../git/index.ts'
 import { unlessRefused } from './findPlace.ts'
 
-/** So many names are enough for a person, and few enough for one command. */
+/** How many names go into one command, which are enough for a person. */
 const CHUNK = 100
 
 interface Merge {

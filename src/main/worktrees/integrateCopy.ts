@@ -32,7 +32,7 @@ interface Request {
   /** Where the person works. */
   checkout: string
   copy: TaskCopy
-  /** Those of tasks that are being done meanwhile. */
+  /** The copies of tasks that are being done meanwhile. */
   others: readonly TaskCopy[]
   title: string
   /** Who makes the commit. */
@@ -177,7 +177,7 @@ async function commitTree(checkout: string, tree: string, parent: string): Promi
 
 interface Change {
   path: string
-  /** As in the index. For a deleted file, mode and object are zeros. */
+  /** The mode as in the index. For a deleted file, mode and object are zeros. */
   mode: string
   object: string
 }

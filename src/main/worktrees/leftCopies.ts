@@ -28,7 +28,7 @@ function listEntries(folder: string): string[] {
   return readdirSync(folder).map((name) => join(folder, name))
 }
 
-/** Where a worktree keeps its part of the repository. */
+/** Finds where a worktree keeps its part of the repository. */
 function readRepository(path: string): string | undefined {
   const file = join(path, '.git')
   if (!statSync(file, { throwIfNoEntry: false })?.isFile()) return undefined

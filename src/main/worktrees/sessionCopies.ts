@@ -24,7 +24,7 @@ import type { CreateRequest, WorktreeManager } from './worktreeManager.ts'
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'config'> {
   sessions: SessionManager
   folders: WorktreeFolders
-  /** Where the documents of a folder lie. */
+  /** Finds where the documents of a folder lie. */
   docsDirectory(folder: string): string
   manager: WorktreeManager
   unfinished: UnfinishedCopies

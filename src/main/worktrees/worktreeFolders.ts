@@ -25,7 +25,7 @@ export class WorktreeFolders {
     return join(this.#needs.dataDir, 'worktrees')
   }
 
-  /** Where new worktrees of a project go. The folder is there afterwards. */
+  /** Finds where new worktrees of a project go. The folder is there afterwards. */
   worktreesDirFor(projectPath: string): string {
     const own = this.#findOwnFolder(projectPath)
     const configured = this.#readConfiguredRoot()

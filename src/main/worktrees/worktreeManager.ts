@@ -50,7 +50,7 @@ interface Needs extends Pick<ServiceBase, 'config'> {
   folders: WorktreeFolders
 }
 
-/** So many of the files that would be lost are enough for a sentence. */
+/** How many of the files that would be lost a sentence names. */
 const NAMED_FILES = 20
 
 /** Branches that nobody has named. */

@@ -31,7 +31,7 @@ const IntegrateInput = z.object({
 })
 const FolderInput = z.object({ path: z.string().min(1).describe('An absolute path.') })
 
-/** It asks once it knows which branches it would merge. */
+/** Declares the merge. It asks once it knows which branches it would merge. */
 const merging: ToolDeclaration = { ...declare('write', () => []), asks: 'itself', waitsForPerson: true }
 
 /** The tools with which an agent has parts of the work done on branches of their own, and merges them. */

@@ -78,7 +78,7 @@ export interface Service {
 
 /** Something that keeps data of projects, such as their plans. */
 export interface ProjectRemoval {
-  /** For the log. */
+  /** The name for the log. */
   name: string
   /** Is repeated after a failure and after a crash, so nothing left to remove is a success. */
   remove(projectId: string): void | Promise<void>

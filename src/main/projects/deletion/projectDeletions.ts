@@ -24,7 +24,7 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'now'> {
   prepare(projectId: string): Promise<{ ok: true; projectPath?: string | undefined } | RemoteFailure>
   /** Deletes the project on the account service. */
   deleteRemote(projectId: string): Promise<RemoteAnswer>
-  /** In this order, when the project's sessions are gone. */
+  /** Lists what is removed, in this order, when the project's sessions are gone. */
   listRemovals(): readonly ProjectRemoval[]
   /** Moves the artifacts in a folder that belong to the project to the trash, and answers how many there were. */
   trashArtifacts(projectId: string, projectPath: string): Promise<number>

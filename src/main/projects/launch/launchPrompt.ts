@@ -7,7 +7,7 @@ export interface PlanLaunch {
   project: Pick<Project, 'title'>
   plan: ProjectPlan
   items: readonly PlanItem[]
-  /** To go on until each task is done. */
+  /** The agent is to go on until each task is done. */
   isAutonomous: boolean
   /** The copy of the project in which the agent works. */
   worktreePath?: string | undefined
@@ -15,7 +15,7 @@ export interface PlanLaunch {
   missingFiles?: readonly string[] | undefined
   /** The copy does not hold all that others have published. */
   isBehind?: boolean | undefined
-  /** To agree on the plan with the person, and build nothing yet. */
+  /** The agent is to agree on the plan with the person, and build nothing yet. */
   isRefining?: boolean | undefined
   /** How many agents the model may have at once. */
   maxSubagents?: number | undefined

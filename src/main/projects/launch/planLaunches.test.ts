@@ -11,7 +11,7 @@ import { openTeam, type Person } from '../team.fixture.ts'
 let team: ReturnType<typeof openTeam>
 beforeEach(() => void (team = openTeam()))
 
-/** They have tests of their own, and start dozens of git processes here. */
+/** Leaves out services that have tests of their own, and start dozens of git processes here. */
 const leaveOut = () => ({ checkpoints: {}, git: {} })
 
 /** The application of one member, with a repository that has a remote. */

@@ -5,12 +5,12 @@ import type { ProviderRecord } from '../providerRecord.ts'
 export interface DiscoveredModel {
   id: string
   displayName?: string
-  /** In tokens. */
+  /** The context window in tokens. */
   contextLength?: number
   reasoning?: ReasoningSupport
   /** Where a provider publishes levels but not whether thinking can be switched off. */
   reasoningEfforts?: string[]
-  /** Of "text", "images" and "tools". */
+  /** Some of "text", "images" and "tools". */
   capabilities?: string[]
   /** Where it runs, if its server only passes the conversation on. */
   remoteHost?: string

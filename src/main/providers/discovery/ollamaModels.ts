@@ -37,7 +37,7 @@ export function readRemoteHost({ remote_host: address }: Readonly<Record<string,
   return URL.parse(address)?.hostname || address
 }
 
-/** Where a server is managed. Its address is usually given with the "/v1" under which it chats. */
+/** Answers where a server is managed. Its address is usually given with the "/v1" under which it chats. */
 export function ollamaRootUrl(baseUrl: string | undefined): string {
   return withoutVersion(baseUrl?.trim() || getDefaultBaseUrl('ollama') || '')
 }

@@ -30,7 +30,7 @@ export class BrowserSurfaces {
     return this.#markers.read(sessionId)?.deleted === true
   }
 
-  /** Without `clearPartition` it succeeds only when there is nothing to clear. */
+  /** Clears what browsers have stored. Without `clearPartition` it succeeds only when there is nothing to clear. */
   cleanupBrowsers(sessionId: string, clearPartition?: ClearPartition): Promise<void> {
     return this.#markers.cleanUp(sessionId, {
       kind: 'browser',

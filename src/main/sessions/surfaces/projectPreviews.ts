@@ -91,7 +91,7 @@ export class ProjectPreviews {
     }
   }
 
-  /** For a project from before the registry, whose partition may hold anything. */
+  /** Adopts a project from before the registry, whose partition may hold anything. */
   adopt(projectId: string): void {
     this.#change(projectId, (marker) => marker ?? newMarker(projectId, 'legacy'))
   }

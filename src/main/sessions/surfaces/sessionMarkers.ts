@@ -14,7 +14,7 @@ const markerSchema = z.looseObject({
   ptyCertified: z.boolean(),
   browserCertified: z.boolean(),
   engineCertified: z.boolean(),
-  /** For ever: nothing may be opened for this id again. */
+  /** Holds for ever: nothing may be opened for this id again. */
   deleted: z.boolean(),
   ptys: z.array(
     z.looseObject({
