@@ -1,6 +1,6 @@
 import { readSideQuestion } from '@loomdesk/engine-core/side-questions'
 import { type ProviderMessage, TRUNCATE_MARKER_DEFAULT, truncateMiddleByChars } from '@loomdesk/engine-shared'
-import type { SessionManager, SessionRecord } from '../sessions/index.ts'
+import { type SessionManager, type SessionRecord, textOf } from '../sessions/index.ts'
 
 /** A long message would fill the window of a small model. */
 const MAX_CONTEXT_TEXT = 4000
@@ -29,12 +29,4 @@ export function copyContext(messages: readonly ProviderMessage[], count: number)
     return [{ messageId: message.id, role: message.role, text: short }]
   })
   return count === 0 ? [] : items.slice(-count)
-}
-
-export function textOf({ content }: ProviderMessage): string {
-  if (typeof content === 'string') return content.trim()
-  return content
-    .flatMap((block) => (block.type === 'text' ? block.text : []))
-    .join('\n')
-    .trim()
 }

@@ -8,8 +8,8 @@ import type { ChannelRequest } from '@loomdesk/ipc'
 import type { SideQuestion, SideQuestionResult } from '@loomdesk/ipc/areas/sideQuestion'
 import type { SessionMailbox } from '../mailbox/index.ts'
 import type { ServiceBase } from '../service/index.ts'
-import { refuseBeyondSpendLimit, type SessionManager } from '../sessions/index.ts'
-import { copyContext, findConversation, textOf } from './sideQuestionFork.ts'
+import { refuseBeyondSpendLimit, type SessionManager, textOf } from '../sessions/index.ts'
+import { copyContext, findConversation } from './sideQuestionFork.ts'
 import { createSideQuestionStore } from './sideQuestionStore.ts'
 
 interface Needs extends Pick<ServiceBase, 'broadcast' | 'now'> {
