@@ -11,33 +11,25 @@ import { sessionPlanCostSummary } from '../../shared/plans/sessionPlanCost.ts'
 import type { openAgents } from '../agents/index.ts'
 import type { OpenFolder } from '../approvals/index.ts'
 import { serve } from '../ipc/index.ts'
-import { type openPlans, type PlanExecution, renderPlanDigest } from '../plans/index.ts'
+import { type openPlans, renderPlanDigest } from '../plans/index.ts'
 import type { World } from '../world/index.ts'
 import { hasReachedSpendLimit, type SessionModule, type SessionRecord } from '../sessions/index.ts'
-import type { openWorktrees, TaskCopy } from '../worktrees/index.ts'
+import type { openWorktrees } from '../worktrees/index.ts'
 import { checkPlanEdits } from './checkPlanEdits.ts'
-import { chooseAgent } from './chooseAgent.ts'
 import { normalizeOwnedPaths } from './ownedPaths.ts'
-import { RepositoryQueue } from './repositoryQueue.ts'
+import { TaskAgents } from './taskAgents.ts'
+import { TaskWorkspaces } from './taskWorkspaces.ts'
 import {
   describeAssignment,
   findOrphanCopy,
   isOpenAssignment,
-  readCopy,
   refuseAssignments,
   UltraAssignmentSchema,
   ultraTaskFingerprint,
 } from './ultraAssignment.ts'
-import {
-  Interruption,
-  type PumpResult,
-  type UltraDispatch,
-  type UltraHost,
-  UltraPlanCoordinator,
-} from './ultraPlanCoordinator.ts'
+import { type PumpResult, type UltraHost, UltraPlanCoordinator } from './ultraPlanCoordinator.ts'
 import { writeUltraRules } from './ultraRules.ts'
 import { UltraSwitch } from './ultraSwitch.ts'
-import { readUltraVerdict, type UltraVerdict } from './ultraVerdict.ts'
 
 interface Needs extends World {
   agents: Pick<ReturnType<typeof openAgents>, 'runAgent'>
@@ -68,20 +60,9 @@ const CONSTRAINTS = [
   'A missing permission or essential datum blocks only this task. Record what is missing. Never invent a fallback model, success or verification.',
 ]
 
-const COPY_RULES = `You work in a copy of the user's repository, which has a branch of its own. Your changes are brought to the user's branch once they are approved.
-- Files that git ignores are missing here, such as installed packages and local settings. Install what you need. Ignored files are not brought back.
-- Other agents work at the same time, and use the same ports and databases.
-- Never use \`git stash\` or \`git config\`, and install no git hooks: the user's repository shares them.`
-
-const REVIEW_RULES = `Change nothing in the files of the project, and leave none behind: what you leave goes to the user together with the task, though nobody has reviewed it. Undo what your tests write there, unless git ignores it. Ask for changes instead of making them.`
-
 /** Opens what has several agents do the tasks of a plan. */
 export function openUltra(needs: Needs) {
-  const { agents, config, copies, listAgents, log, now, plans, providers, sessions } = needs
-  const queue = new RepositoryQueue()
-  const stops = new Map<string, AbortController>()
-  /** Who has done what is under review, by assignment. */
-  const doers = new Map<string, PlanExecution['ran']>()
+  const { config, copies, listAgents, log, now, plans, providers, sessions } = needs
   const findRecord = (sessionId: string) => sessions.store.rawRecord(sessionId)
   const hasEnded = (sessionId: string) => sessions.startup.isEnding || !findRecord(sessionId)
   /**
@@ -99,26 +80,6 @@ export function openUltra(needs: Needs) {
     const { workspaceRoot } = sessions.store.requireRecord(sessionId)
     return plans.getPlan(sessionId).items.map((item) => normalizeOwnedPaths(item, workspaceRoot))
   }
-  /** The copies lie with those of the project, unless the session has gone to another one. */
-  const findOrigin = async ({ projectPath, workspaceRoot }: SessionRecord) => {
-    if (projectPath === workspaceRoot) return projectPath
-    const [first, second] = await Promise.all([projectPath, workspaceRoot].map((one) => copies.findRepository(one)))
-    return first === second ? projectPath : workspaceRoot
-  }
-  const releaseCopy = async (record: SessionRecord, copy: TaskCopy) => {
-    const [repository, origin] = [await copies.findRepository(record.workspaceRoot), await findOrigin(record)]
-    return queue.run(repository, () => copies.remove(origin, copy))
-  }
-  /** Removes a copy without an assignment, unless it holds work. */
-  const releaseOrphan = async (record: SessionRecord, copy: TaskCopy) => {
-    if (await copies.hasWork(copy)) return
-    log.warn({ sessionId: record.id, branch: copy.branch }, 'ultra: copia sin asignación liberada')
-    await releaseCopy(record, copy)
-  }
-
-  /** The repository of which agents get copies. Nothing where they work in the folder itself. */
-  const findCopied = async ({ workspaceRoot }: SessionRecord) =>
-    config.get(agentsUseWorktrees) && (await copies.canIntegrate()) ? copies.findRepository(workspaceRoot) : undefined
 
   const isStopped = (sessionId: string) => {
     const { archived, backgroundCompletionsPaused } = sessions.store.requireRecord(sessionId)
@@ -131,6 +92,8 @@ export function openUltra(needs: Needs) {
   const hasFailedSince = ({ id, state }: SessionRecord, startedAt: number) =>
     state === 'error' && (sessions.turnLog.read(id).at(-1)?.endedAt ?? 0) >= startedAt
 
+  const workspaces = new TaskWorkspaces({ ...needs, readAssignments })
+  const taskAgents = new TaskAgents({ ...needs, workspaces, hasEnded, isPaused })
   const host: UltraHost = {
     readPlan: async (sessionId) => ({ items: readItems(sessionId) }),
     async readPolicy(sessionId) {
@@ -177,18 +140,21 @@ export function openUltra(needs: Needs) {
       }))
       plans.announceSoon(sessionId)
       if (!orphan || !existsSync(orphan.worktreePath)) return
-      releaseOrphan(record, orphan).catch((error: unknown) =>
-        log.warn({ err: error, branch: orphan.branch }, 'ultra: no se pudo liberar la copia'),
-      )
+      workspaces
+        .releaseOrphan(record, orphan)
+        .catch((error: unknown) =>
+          log.warn({ err: error, branch: orphan.branch }, 'ultra: no se pudo liberar la copia'),
+        )
     },
     async updateTask(sessionId, itemId, status, note) {
       const isDone = status === 'done'
-      if (isDone) await recordDoer(sessionId, itemId)
+      const findAssignment = () => readAssignments(sessionId).find((one) => one.itemId === itemId)
+      if (isDone) await taskAgents.recordDoer(sessionId, itemId, findAssignment()?.assignmentId)
       const { items } = await plans.change(
         sessionId,
         () => {
           const item = readItems(sessionId).find(({ id }) => id === itemId)
-          const signature = readAssignments(sessionId).find((one) => one.itemId === itemId)?.taskSignature
+          const signature = findAssignment()?.taskSignature
           if (isDone && (!item || ultraTaskFingerprint(item) !== signature)) {
             throw new Error(`Task "${itemId}" changed after review; it cannot be completed.`)
           }
@@ -201,59 +167,16 @@ export function openUltra(needs: Needs) {
       if (items.find(({ id }) => id === itemId)?.status === status) return
       throw new Error(`Ultra task "${itemId}" status is pinned; its execution state cannot be updated.`)
     },
-    dispatch,
+    dispatch: (order) => taskAgents.run(order),
     hasEnded,
     onSettled: report,
     onError: (sessionId, error) => log.error({ err: error, sessionId }, 'The tasks of a plan could not be given out'),
     onTaskError: (sessionId, itemId, error) =>
       log.error({ err: error, sessionId, itemId }, 'A task of a plan has left something behind'),
-    async prepareWorkspace(assignment, { id: itemId }) {
-      const { sessionId, assignmentId, phase } = assignment
-      const record = sessions.store.requireRecord(sessionId)
-      const { workspaceRoot } = record
-      const copy = readCopy(assignment)
-      if (copy && (await copies.isOf(workspaceRoot, copy))) return copy
-      // A new one would hold nothing to review, and could take the place of what is left of this one.
-      if (copy && phase === 'review') return undefined
-      const repository = await findCopied(record)
-      if (repository === undefined) return undefined
-      const projectPath = await findOrigin(record)
-      return queue.run(repository, () => copies.create({ projectPath, workspaceRoot, sessionId, itemId, assignmentId }))
-    },
-    async integrateWorkspace(assignment, { title }) {
-      const { sessionId, itemId } = assignment
-      const { workspaceRoot } = sessions.store.requireRecord(sessionId)
-      const copy = readCopy(assignment)
-      if (!copy) return { status: 'integrated' }
-      if (!(await copies.canIntegrate())) {
-        return {
-          status: 'waiting',
-          reason: 'Git is too old to bring the work to your branch. Install version 2.39 or a later one.',
-        }
-      }
-      // Without its repository, this fails: the copy would else be taken for integrated, and be removed.
-      const repository = await copies.findRepository(workspaceRoot)
-      const listOthers = () =>
-        readAssignments(sessionId).flatMap((one) =>
-          isOpenAssignment(one) && one.itemId !== itemId ? (readCopy(one) ?? []) : [],
-        )
-      const result = await queue.run(repository, () => copies.integrate(workspaceRoot, copy, title, listOthers()))
-      if (result.status === 'integrated') {
-        const { commit } = result
-        log.info({ sessionId, itemId, commit }, 'ultra: tarea integrada en la rama de la sesión')
-        needs.broadcast({ kind: 'git-changed', sessionId, payload: {} })
-      }
-      return result
-    },
-    async workspaceHasWork(assignment) {
-      const copy = readCopy(assignment)
-      return copy !== undefined && copies.hasWork(copy)
-    },
-    async releaseWorkspace(assignment) {
-      const record = findRecord(assignment.sessionId)
-      const copy = readCopy(assignment)
-      if (record && copy) await releaseCopy(record, copy)
-    },
+    prepareWorkspace: (assignment) => workspaces.prepare(assignment),
+    integrateWorkspace: (assignment, { title }) => workspaces.integrate(assignment, title),
+    workspaceHasWork: (assignment) => workspaces.hasWork(assignment),
+    releaseWorkspace: (assignment) => workspaces.release(assignment),
   }
   const coordinator = new UltraPlanCoordinator(host, now)
   const ultraSwitch = new UltraSwitch({
@@ -261,80 +184,6 @@ export function openUltra(needs: Needs) {
     isFinishing: (sessionId) => !isPaused(sessionId) && listReadable(sessionId).some(isOpenAssignment),
     goOn: (sessionId) => plans.goOn(sessionId),
   })
-
-  /** Runs one agent, and reads its verdict. */
-  async function dispatch(order: UltraDispatch): Promise<UltraVerdict> {
-    const { sessionId, assignment, item, phase, prompt, prepareCopy } = order
-    const record = sessions.store.requireRecord(sessionId)
-    const agent = chooseAgent(record, item, { providers, profiles: listAgents(sessionId), now: now() })
-    const { name, providerId, modelId, effort } = agent
-    const stop = stops.get(sessionId) ?? new AbortController()
-    stops.set(sessionId, stop)
-    const usesCopy = (await findCopied(record)) !== undefined
-    const end = await agents
-      .runAgent(
-        sessionId,
-        {
-          task: [prompt, usesCopy && COPY_RULES, phase === 'review' && REVIEW_RULES].filter(Boolean).join('\n\n'),
-          title: item.title,
-          profile: name === 'session' ? undefined : name,
-          model: { providerId, modelId, reasoningEffort: effort },
-          ultraAssignmentId: assignment.assignmentId,
-          async prepareCopy() {
-            const copy = readCopy(await prepareCopy())
-            return copy && { path: copy.worktreePath, folder: await copies.findFolder(record.workspaceRoot, copy) }
-          },
-        },
-        stop.signal,
-      )
-      .catch((error: unknown) => {
-        throw stop.signal.aborted ? new Interruption('The session was stopped.', { cause: error }) : error
-      })
-    const { status, resultText = '', errorMessage, tokensIn, tokensOut, costUsd, startedAt, endedAt = now() } = end
-    if (hasEnded(sessionId)) throw new Interruption('The session has ended.')
-    const usage = { inputTokens: tokensIn, outputTokens: tokensOut, ...(costUsd !== undefined && { costUsd }) }
-    await plans.recordExecution(sessionId, { id: item.id, usage })
-    if (phase === 'implementation') {
-      doers.set(assignment.assignmentId, name === 'session' ? undefined : { agent: name, model: modelId, effort })
-    }
-    measure(sessionId, agent, { tokens: tokensOut, durationMs: endedAt - startedAt, costUsd })
-    if (status === 'cancelled') {
-      throw stop.signal.aborted || isPaused(sessionId) || !sessions.engines.isStarted(sessionId)
-        ? new Interruption('The session was stopped.')
-        : new Error('The user has stopped the agent.')
-    }
-    if (status !== 'completed') throw new Error(errorMessage ?? 'The agent has failed.')
-    return readUltraVerdict(resultText, phase)
-  }
-
-  /**
-   * Notes in the plan who has done a task. Until its end, the plan names the model that is wanted, by which the next
-   * agent is chosen.
-   */
-  async function recordDoer(sessionId: string, itemId: string): Promise<void> {
-    const { assignmentId = '' } = readAssignments(sessionId).find((one) => one.itemId === itemId) ?? {}
-    const ran = doers.get(assignmentId)
-    doers.delete(assignmentId)
-    const usage = { inputTokens: 0, outputTokens: 0, costUsd: 0 }
-    if (ran) await plans.recordExecution(sessionId, { id: itemId, usage, ran })
-  }
-
-  /** Notes how fast a model is, and whether anybody knows what it costs. */
-  function measure(
-    sessionId: string,
-    { providerId, modelId, billable }: { providerId: string; modelId: string; billable: boolean },
-    { tokens, durationMs, costUsd }: { tokens: number; durationMs: number; costUsd: number | undefined },
-  ): void {
-    const key = `${providerId}/${modelId}`
-    sessions.store.update(sessionId, ({ ultraPerformance = {} }) => {
-      const known = ultraPerformance[key] ?? { tokens: 0, durationMs: 0 }
-      const measured = { tokens: known.tokens + tokens, durationMs: known.durationMs + durationMs }
-      return {
-        ultraPerformance: { ...ultraPerformance, [key]: measured },
-        ...(billable && tokens > 0 && costUsd === undefined && { ultraUnpricedUsage: true }),
-      }
-    })
-  }
 
   /** Tells the session's agent once nothing is left that the others could do: each time is a paid turn. */
   async function report(sessionId: string, { status, reason }: PumpResult): Promise<void> {
@@ -389,12 +238,12 @@ export function openUltra(needs: Needs) {
   async function goOn(sessionId: string): Promise<void> {
     if (sessions.engines.isElsewhere(sessionId) || sessions.startup.isEnding) return
     refuseSharedPlan(sessionId)
-    if (stops.get(sessionId)?.signal.aborted) stops.delete(sessionId)
+    taskAgents.allow(sessionId)
     if (!sessions.activity.hasTurn(sessionId)) await sessions.delivery.wake(sessionId)
     await coordinator.pump(sessionId)
   }
 
-  const stopAgents = (sessionId: string) => stops.get(sessionId)?.abort()
+  const stopAgents = (sessionId: string) => taskAgents.stop(sessionId)
   const sessionModule: SessionModule = {
     takeCommand(sessionId, text) {
       const [command] = /^\s*\/ultradesk(?!\S)/i.exec(text) ?? []
