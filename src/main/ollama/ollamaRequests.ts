@@ -85,10 +85,10 @@ export async function describeRefusal(response: Response): Promise<string> {
 }
 
 /** The lines of a streamed answer, without the empty ones. Whoever stops reading closes the connection. */
-export async function* ndjsonLines(body: ReadableStream<Uint8Array>): AsyncGenerator<string> {
+export async function* ndjsonLines(body: ReadableStream<Uint8Array> | null): AsyncGenerator<string> {
   const decoder = new TextDecoder()
   let rest = ''
-  for await (const piece of body) {
+  for await (const piece of body ?? []) {
     const lines = (rest + decoder.decode(piece, { stream: true })).split('\n')
     rest = lines.pop() ?? ''
     for (const line of lines) if (line.trim() !== '') yield line.trim()

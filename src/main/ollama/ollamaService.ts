@@ -265,7 +265,7 @@ class OllamaService {
 async function followPull({ body }: Response, report: (change: Partial<PullProgress>) => void): Promise<void> {
   const aggregator = new PullAggregator()
   let isDone = false
-  for await (const line of ndjsonLines(body ?? new ReadableStream())) {
+  for await (const line of ndjsonLines(body)) {
     const event = parseJson(line)
     if (!isRecord(event)) continue
     if (event.error) throw new Error(formatError(event.error))

@@ -214,7 +214,7 @@ async function createModel(
   const body = { model, files: { 'model.gguf': digest } }
   const answer = await send(endpoint, '/api/create', { method: 'POST', body, signal })
   if (!answer.ok) throw new Error(await describeRefusal(answer))
-  for await (const line of ndjsonLines(answer.body ?? new ReadableStream())) {
+  for await (const line of ndjsonLines(answer.body)) {
     const event = parseJson(line)
     if (isRecord(event) && event.error) throw new Error(formatError(event.error))
   }

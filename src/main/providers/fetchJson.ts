@@ -3,6 +3,8 @@ import { CONNECTION_OPTIONS } from '@loomdesk/engine-llms'
 import { maskSecrets, parseJson } from '@loomdesk/engine-shared'
 
 const DEFAULT_TIMEOUT_MS = 15_000
+/** The longest answer that is read. The longest lists of models take a few megabytes. */
+const MAX_ANSWER_BYTES = 50 * 1024 * 1024
 /** The length from which on header values are taken for keys. Shorter ones may be ordinary words. */
 const SHORTEST_KEY = 12
 
@@ -50,11 +52,11 @@ export async function fetchJson(url: string, options: RequestOptions = {}): Prom
       signal: signal ? AbortSignal.any([signal, timeout]) : timeout,
     })
     if (!response.ok) {
-      const body = await response.text()
+      const body = await readText(url, response)
       const secrets = Object.values(headers ?? {}).filter(({ length }) => length >= SHORTEST_KEY)
       throw new HttpStatusError(url, response, body, secrets)
     }
-    const text = await response.text()
+    const text = await readText(url, response)
     if (text === '') return null
     const answer = parseJson(text)
     if (answer === undefined) throw new SyntaxError(`Request to ${url} was answered with something else than JSON`)
@@ -63,4 +65,17 @@ export async function fetchJson(url: string, options: RequestOptions = {}): Prom
     if (!timeout.aborted || signal?.aborted) throw error
     throw new Error(`Request to ${url} timed out after ${timeoutMs}ms`, { cause: error })
   }
+}
+
+/** Reads an answer, unless it has no end: an address may lead to anything. */
+async function readText(url: string, { body }: Response): Promise<string> {
+  const chunks: Uint8Array[] = []
+  let length = 0
+  for await (const chunk of body ?? []) {
+    length += chunk.length
+    if (length > MAX_ANSWER_BYTES)
+      throw new Error(`Request to ${url} was answered with more than ${MAX_ANSWER_BYTES} bytes`)
+    chunks.push(chunk)
+  }
+  return new TextDecoder().decode(Buffer.concat(chunks))
 }
