@@ -252,6 +252,7 @@ test('a folder that changes while it is read is read once more', async () => {
   const program = `#!/bin/sh\nPATH='${process.env.PATH}'\ngit "$@"\ngit -C '${folder}' checkout --quiet -- a\n`
   writeFileSync(join(folder, '.git/git'), program, { mode: 0o755 })
   vi.stubEnv('PATH', `${join(folder, '.git')}:${process.env.PATH}`)
+  onTestFinished(() => void vi.unstubAllEnvs())
   const { broadcast, events } = openTestBase()
   const session = { id: 'chat', environmentId: 'local', workspaceRoot: folder }
   const states = new WorkspaceStates({ broadcast, listSessions: () => [session] })
