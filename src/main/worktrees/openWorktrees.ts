@@ -139,7 +139,9 @@ export function openWorktrees(needs: Needs) {
     },
     async start(): Promise<void> {
       await sessions.startup.waitUntilReady()
-      await copies.clearUnfinished()
+      await copies.clearUnfinished().catch((error: unknown) => {
+        needs.log.error({ err: error }, 'A copy that was not finished could not be cleared away')
+      })
       await purge.removeExpired()
       await folderChanges.reconcileRemovedWorktrees()
     },

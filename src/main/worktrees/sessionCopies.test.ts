@@ -193,6 +193,21 @@ test('A copy whose process died while it was made is cleared away by the next st
   expect([existsSync(worktreePath), existsSync(kept.worktreePath ?? '')]).toEqual([false, true])
 })
 
+test('An unfinished copy that cannot be cleared away holds up neither the start nor work on other branches', async () => {
+  const journals = join(world.dataDir, 'worktree-creations')
+  mkdirSync(journals, { recursive: true })
+  // The person has gone to that branch in the project itself.
+  repository.git('checkout', '--quiet', '-b', 'loom/taken')
+  const record = { pid: 2 ** 22 + 1, projectPath, branch: 'loom/taken' }
+  writeFileSync(join(journals, 'taken.json'), JSON.stringify(record))
+  await worktrees.start()
+  const draft = { projectPath, kind: 'session', environmentId: 'local', createWorktree: true } as const
+  const createOn = (worktreeBranch: string) =>
+    worktrees.copies.createSessionOnBranch({ ...draft, worktreeBranch, baseBranch: 'main' }, {})
+  expect(await createOn('loom/plan')).toMatchObject({ branch: 'loom/plan' })
+  await expect(createOn('loom/taken')).rejects.toThrow('outside LoomDesk managed storage')
+})
+
 test('A copy goes with its last session, unless it holds work that the person has not given up', async () => {
   const [idle, changed, ahead] = [await create(), await create(), await create()]
   repository.write({ 'a.txt': 'two\n' }, changed.worktreePath)

@@ -82,7 +82,7 @@ export class SessionCopies {
     const draft = { ...creation.draft(input), ...fields }
     const place = await requirePlace(projectPath)
     // One that a crash has left half made must not be taken for work.
-    if (source.reuseExisting) await this.clearUnfinished()
+    if (source.reuseExisting) await this.clearUnfinished(newBranch)
     const isThere = source.reuseExisting && (await manager.findWorktreeOf(newBranch, projectPath)) !== undefined
     const create = async () => {
       const { baseBranch = place.branch } = input
@@ -193,12 +193,12 @@ export class SessionCopies {
     if (existsSync(projectPath)) await manager.deleteOwnBranch(projectPath, branch, { force: isForced })
   }
 
-  /** Clears away the copies that were being made when their process died. */
-  async clearUnfinished(): Promise<void> {
+  /** Clears away the copies that were being made when their process died, or only those on `onlyBranch`. */
+  async clearUnfinished(onlyBranch?: string): Promise<void> {
     await this.#needs.unfinished.clear(async ({ projectPath, branch }) => {
       const isTaken = this.#records().some((record) => record.branch === branch && record.projectPath === projectPath)
       if (!isTaken) await this.#needs.manager.discard(projectPath, branch)
-    })
+    }, onlyBranch)
   }
 
   #requireReturn(sessionId: string) {

@@ -47,18 +47,27 @@ export class UnfinishedCopies {
     }
   }
 
-  /** Hands over what dead processes have left. It is forgotten once that succeeds. */
-  async clear(remove: (copy: CopyPlan) => Promise<void>): Promise<void> {
+  /**
+   * Hands over the copies that dead processes have left, or only those on `branch`. Each is forgotten once it is removed.
+   * When some cannot be removed, the others are all the same, and the first failure is thrown at the end.
+   */
+  async clear(remove: (copy: CopyPlan) => Promise<void>, branch?: string): Promise<void> {
+    const failures: unknown[] = []
     for (const name of this.#list()) {
       const path = join(this.#folder, name)
       const record = readJsonFile(path, {
         validate: isUnfinishedCopy,
         onCorrupt: (corruption) => this.#log.error(corruption, 'A copy that was not finished cannot be cleared away'),
       })
-      if (!record || isProcessOwnerAlive(record)) continue
-      await remove(record)
-      rmSync(path, { force: true })
+      if (!record || (branch !== undefined && record.branch !== branch) || isProcessOwnerAlive(record)) continue
+      try {
+        await remove(record)
+        rmSync(path, { force: true })
+      } catch (error) {
+        failures.push(error)
+      }
     }
+    if (failures.length > 0) throw failures[0]
   }
 
   #list(): string[] {
