@@ -56,15 +56,15 @@ export function AttachmentsEditor({ place, attachments, onChange }: AttachmentsE
       return
     }
     const list = [...attachments]
-    let problem: string | undefined
+    const problems: (string | undefined)[] = []
     for (const file of files) {
       const whole = await getDroppedFilePath(file)
       const [path] = folders.flatMap((folder) => toProjectRelative(folder, whole ?? '') ?? [])
-      if (whole === undefined) problem = t('taskDetails.attachmentError.noPath', { name: file.name })
-      else if (path === undefined) problem = t('taskDetails.attachmentError.outside', { path: whole })
-      else problem = take(path, list)
+      if (whole === undefined) problems.push(t('taskDetails.attachmentError.noPath', { name: file.name }))
+      else if (path === undefined) problems.push(t('taskDetails.attachmentError.outside', { path: whole }))
+      else problems.push(take(path, list))
     }
-    setError(problem)
+    setError(problems.find((problem) => problem !== undefined))
     if (list.length > attachments.length) onChange(list)
   }
 

@@ -1,10 +1,10 @@
 import { localizedError } from '@loomdesk/ipc/page'
 import type { PlanAuto, PlanEdit, PlanItem } from '@loomdesk/ipc/areas/plan'
 import type { ProfileListing } from '@loomdesk/ipc/areas/profile'
-import { act, render, screen, waitFor, within } from '@testing-library/react'
+import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent, type UserEvent } from '@testing-library/user-event'
 import { createElement, useState, type ReactNode } from 'react'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { projectOf } from '../projects/projects.fixture.ts'
@@ -215,6 +215,20 @@ test('a field goes back to the agents, a file is checked before it is attached, 
   )
   await user.click(screen.getByRole('button', { name: 'Save' }))
   expect(edits).toEqual([[{ op: 'update', id: 'a', attachments: ['src/a.ts', 'b.ts'], unpin: ['agent'] }]])
+})
+
+test('of the files that are dropped on a task, those of the project are attached, and why another one is not is told', async () => {
+  bridge.answer({ 'session:list': [sessionOf(sessionId, { projectPath: '/project' })] })
+  const user = await open(taskOf('a'))
+  await choose(user, 'a', 'Edit…')
+  const paths = vi.spyOn(window.loomDesk!, 'getDroppedFilePath')
+  paths.mockResolvedValueOnce('/elsewhere/b.ts').mockResolvedValueOnce('/project/a.ts')
+  fireEvent.drop(screen.getByRole('combobox', { name: 'Files to read' }), {
+    dataTransfer: { files: [new File([], 'b.ts'), new File([], 'a.ts')] },
+  })
+  expect((await screen.findByRole('alert')).textContent).toMatch(/elsewhere/)
+  await user.click(screen.getByRole('button', { name: 'Save' }))
+  expect(edits).toEqual([[{ op: 'update', id: 'a', attachments: ['a.ts'] }]])
 })
 
 const reasoning = (...effortLevels: string[]) => ({ reasoning: { effortLevels } as never })
