@@ -15,7 +15,8 @@ export class PdfPages {
   readonly #links = new PDFLinkService({ eventBus: this.#events, externalLinkTarget: 2 })
   readonly #viewer: PDFViewer
   readonly #resizes = new ResizeObserver(() => this.#fit())
-  #task: pdf.PDFDocumentLoadingTask | undefined
+  /** Open files, the newest last. The others are closed once its pages are there. */
+  readonly #tasks: pdf.PDFDocumentLoadingTask[] = []
 
   /** The place scrolls, and has an element for the pages. */
   constructor(place: HTMLDivElement) {
@@ -25,9 +26,8 @@ export class PdfPages {
     this.#resizes.observe(place)
   }
 
-  /** Ends when the pages are there. A changed file stays at the same place. */
+  /** Ends when the pages are there, or another file is to be shown. A changed file stays at the same place. */
   async show(data: Uint8Array): Promise<void> {
-    const before = this.#task
     const task = pdf.getDocument({
       data,
       cMapUrl: `${files}cmaps/`,
@@ -36,9 +36,12 @@ export class PdfPages {
       // The page refuses to compile any.
       useWasm: false,
     })
-    this.#task = task
-    const document = await task.promise
-    if (this.#task !== task) return
+    this.#tasks.push(task)
+    const document = await task.promise.catch((error: unknown) => {
+      if (this.#tasks.at(-1) === task) throw error
+      return undefined
+    })
+    if (!document || this.#tasks.at(-1) !== task) return
     const { scrollTop } = this.#viewer.container
     const { promise: havePages, resolve } = Promise.withResolvers<void>()
     this.#events.on('pagesinit', resolve, { once: true })
@@ -47,13 +50,13 @@ export class PdfPages {
     await havePages
     this.#fit()
     this.#viewer.container.scrollTop = scrollTop
-    await before?.destroy()
+    const earlier = this.#tasks.splice(0, this.#tasks.indexOf(task))
+    await Promise.all(earlier.map((other) => other.destroy()))
   }
 
   dispose(): void {
     this.#resizes.disconnect()
-    void this.#task?.destroy()
-    this.#task = undefined
+    for (const task of this.#tasks.splice(0)) void task.destroy()
   }
 
   #fit(): void {
