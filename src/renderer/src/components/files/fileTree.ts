@@ -24,14 +24,22 @@ const MAX_OPENED = 50
 /** The files of each session's folder, as far as the person has looked at them. */
 export const fileTreeOf = storePerKey(() => new Store<FileTree>({ folders: new Map(), open: new Set() }))
 
+/** The latest request for each folder. The answer to an earlier one may be older. */
+const latestRequests = new Map<string, symbol>()
+
 export async function readFolder(sessionId: string, path: string): Promise<void> {
   const tree = fileTreeOf(sessionId)
+  const folder = `${sessionId}/${path}`
+  const request = Symbol(folder)
+  latestRequests.set(folder, request)
   try {
     const entries = await invoke('fs:tree', { sessionId, path })
+    if (latestRequests.get(folder) !== request) return
     const { folders, ...rest } = tree.getState()
     tree.set({ ...rest, folders: new Map(folders).set(path, entries), error: undefined })
     if (path === '' && !folders.has('')) openFirstFolders(sessionId, entries)
   } catch (error) {
+    if (latestRequests.get(folder) !== request) return
     if (path === '') tree.set({ ...tree.getState(), error: formatError(error) })
     else forgetFolder(sessionId, path)
   }
