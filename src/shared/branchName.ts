@@ -1,12 +1,8 @@
+import { toSlug } from './slug.ts'
+
 /** The branch of a new session's copy, after what the session is to do. */
 export function worktreeBranchName(prompt: string, suffix: string): string {
-  const words = prompt
-    .toLowerCase()
-    .normalize('NFD')
-    .replaceAll(/\p{M}/gu, '')
-    .split(/[^a-z0-9]+/)
-    .filter((word) => word !== '')
-  const slug = words.slice(0, 6).join('-').slice(0, 48)
+  const slug = toSlug(prompt).split('-', 6).join('-').slice(0, 48)
   return `loom/${slug || 'session'}-${suffix}`
 }
 

@@ -1,4 +1,5 @@
 import type { ChecklistDetail, ChecklistItem, ChecklistStatus } from '@loomdesk/ipc/areas/checklist'
+import { toSlug } from './slug.ts'
 
 /** Writes a checklist as a document. Its words are Spanish whatever language the names have, so that files stay comparable. */
 export function checklistToMarkdown(
@@ -32,14 +33,7 @@ export function checklistToMarkdown(
 
 /** Where the document belongs among those of the project's folder. */
 export function checklistPath(title: string): string {
-  const name = title
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .split(/[^a-z0-9]+/)
-    .filter(Boolean)
-    .join('-')
-  return `checklists/${name || 'checklist'}.md`
+  return `checklists/${toSlug(title) || 'checklist'}.md`
 }
 
 function listItem(item: ChecklistItem, label: string): string[] {

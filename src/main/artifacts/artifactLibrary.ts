@@ -40,6 +40,7 @@ import {
   readArtifactPackage,
   writeArtifactPackage,
 } from './packages.ts'
+import { toSlug } from '../../shared/slug.ts'
 
 interface Needs {
   dataDir: string
@@ -512,10 +513,7 @@ function composeArtifact({ manifest, ...parts }: ArtifactParts): string {
 
 /** The title at the beginning, for people. It stays when the title changes. */
 function nameFile(title: string, id: string): string {
-  const plain = title.normalize('NFD').replaceAll(/[\u0300-\u036F]/g, '')
-  const words = plain.toLowerCase().replaceAll(/[^\da-z]+/g, '-')
-  const slug = words.replace(/^-/, '').slice(0, 48).replace(/-$/, '')
-  return (slug || 'artefacto') + nameEnd(id)
+  return (toSlug(title, 48) || 'artefacto') + nameEnd(id)
 }
 
 function nameEnd(id: string): string {

@@ -12,7 +12,7 @@ import {
 } from './memoryProposalStore.ts'
 import { type RememberingSession, toProjectKey } from './projectNotes.ts'
 import { MEMORY_TYPES } from './saveMemory.ts'
-import { toSlug } from './slug.ts'
+import { toSlug } from '../../shared/slug.ts'
 import { TEAM_ENTRY_KINDS } from './teamEntries.ts'
 import { resolveTeamMemoryDir } from './teamFiles.ts'
 

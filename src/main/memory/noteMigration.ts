@@ -7,7 +7,7 @@ import type { MemoryEntryKind, ProjectMemoryEntry } from '@loomdesk/ipc/areas/me
 import { appendMemoryIndexEntry, ensureMemoryDir } from './memoryIndex.ts'
 import { assertSafeMemoryPath } from './memoryPaths.ts'
 import { readMemoryText } from './readMemoryText.ts'
-import { toSlug } from './slug.ts'
+import { toSlug } from '../../shared/slug.ts'
 
 const MIGRATION_MARKER = '.notes-migrated'
 const MAX_HOOK = 120

@@ -8,7 +8,7 @@ import { withFileLock, writeFileAtomic } from '@loomdesk/engine-shared/storage'
 import { CATEGORIES_FILE, MAX_CATEGORIES_BYTES, type MemoryCategory, parseCategoriesFile } from './memoryCategories.ts'
 import { assertSafeMemoryPath } from './memoryPaths.ts'
 import { readMemoryText } from './readMemoryText.ts'
-import { toSlug } from './slug.ts'
+import { toSlug } from '../../shared/slug.ts'
 import {
   isActive,
   isSameSubject,

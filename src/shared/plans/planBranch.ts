@@ -1,15 +1,10 @@
+import { toSlug } from '../slug.ts'
+
 const GROUP = 'plan/'
 
 /** The branch on which a project's plan is worked on. Page and main process have to name it alike. */
 export function namePlanBranch(title: string, planId: string): string {
-  const readable = title
-    .normalize('NFD')
-    .replaceAll(/[\u0300-\u036F]/g, '')
-    .toLowerCase()
-    .replaceAll(/[^a-z0-9]+/g, '-')
-    .replace(/^-/, '')
-    .slice(0, 40)
-    .replace(/-$/, '')
+  const readable = toSlug(title, 40)
   return GROUP + [readable, shorten(planId)].filter((part) => part !== '').join('-')
 }
 
