@@ -1,6 +1,6 @@
 import type { DocumentLibrary, LinkedFolder } from '@loomdesk/ipc/areas/documents'
 import type { BranchLine, BranchPlace } from '../../contributions/index.ts'
-import { readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
+import { followEach, readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
 import { folderList, samePath } from '../folders/index.ts'
 import { documentActions } from './documentActions.ts'
 import { canBeRenamed, type DocumentRow, libraryTreeOf, listDocumentRows } from './libraryTree.ts'
@@ -27,28 +27,20 @@ const branchOf = storePerKey((name) => {
   const library = JSON.parse(name) as DocumentLibrary
   const { projectFilesId } = library
   const store = new Store<readonly DocumentBranchLine[]>([], () => {
-    const trees = new Map<string, () => void>()
+    const followTrees = followEach((_, tree: DocumentLibrary) => libraryTreeOf(tree).subscribe(update))
     const update = () => {
       const isThere = projectFilesId !== undefined || hasDocuments(library.folderPath)
       const lines = isThere ? listLibrary(library, { depth: 0 }) : []
-      const open = new Set(
-        lines.filter(({ isOpen, row }) => isOpen && !row).map((line) => JSON.stringify(line.library)),
-      )
-      for (const [tree, stop] of trees) {
-        if (open.has(tree)) continue
-        stop()
-        trees.delete(tree)
-      }
-      for (const tree of open) {
-        if (!trees.has(tree)) trees.set(tree, libraryTreeOf(JSON.parse(tree) as DocumentLibrary).subscribe(update))
-      }
+      const open = lines.filter(({ isOpen, row }) => isOpen && !row).map((line) => line.library)
+      followTrees(new Map(open.map((tree) => [JSON.stringify(tree), tree])))
       store.set(lines)
     }
     const links = projectFilesId === undefined ? undefined : linkedFoldersOf(projectFilesId)
     const stops = [openLibraries.subscribe(update), folderList.subscribe(update), links?.subscribe(update)]
     update()
     return () => {
-      for (const stop of [...stops, ...trees.values()]) stop?.()
+      followTrees(new Map())
+      for (const stop of stops) stop?.()
     }
   })
   return store

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { contributed, type BranchLine, type BranchPlace, type SidebarBranch } from '../../contributions/index.ts'
-import { Store, useStore } from '../../store/index.ts'
+import { followEach, Store, useStore } from '../../store/index.ts'
 
 /** A line below a folder or a project, with the branch that draws it. */
 export interface BranchedLine {
@@ -25,17 +25,10 @@ export function useBranches(places: readonly BranchPlace[]): Branches {
 
 class FollowedBranches {
   readonly lines = new Store<Branches>(new Map())
-  readonly #stops = new Map<string, () => void>()
+  readonly #follow = followEach((key, place: BranchPlace) => this.#start(key, place))
 
-  /** Goes on with those that it follows already. */
-  readonly follow = (places: readonly BranchPlace[]): void => {
-    const wanted = new Map(places.map((place) => [keyOfPlace(place), place]))
-    for (const [key, stop] of this.#stops) {
-      if (wanted.has(key)) continue
-      stop()
-      this.#stops.delete(key)
-    }
-    for (const [key, place] of wanted) if (!this.#stops.has(key)) this.#stops.set(key, this.#start(key, place))
+  follow(places: readonly BranchPlace[]): void {
+    this.#follow(new Map(places.map((place) => [keyOfPlace(place), place])))
   }
 
   #start(key: string, place: BranchPlace): () => void {

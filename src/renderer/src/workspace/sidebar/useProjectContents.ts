@@ -1,6 +1,6 @@
 import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
 import { useEffect, useMemo, useState } from 'react'
-import { Store, useStore } from '../../store/index.ts'
+import { followEach, Store, useStore } from '../../store/index.ts'
 import { listItemKinds } from '../panelTabs.ts'
 import type { ProjectContents } from './sidebarRows.ts'
 
@@ -17,18 +17,11 @@ export function useProjectContents(open: readonly ProjectSummary[]): ReadonlyMap
 
 class FollowedProjects {
   readonly contents = new Store<ReadonlyMap<string, ProjectContents>>(new Map())
-  readonly #stops = new Map<string, () => void>()
+  readonly #follow = followEach((_, project: ProjectSummary) => this.#start(project))
 
-  /** Goes on with those that it follows already, which need no second reading. */
-  readonly follow = (projects: readonly ProjectSummary[]): void => {
-    for (const [id, stop] of this.#stops) {
-      if (projects.some((project) => project.id === id)) continue
-      stop()
-      this.#stops.delete(id)
-    }
-    for (const project of projects) {
-      if (!this.#stops.has(project.id)) this.#stops.set(project.id, this.#start(project))
-    }
+  /** Those that are followed already need no second reading. */
+  follow(projects: readonly ProjectSummary[]): void {
+    this.#follow(new Map(projects.map((project) => [project.id, project])))
   }
 
   #start(project: ProjectSummary): () => void {
