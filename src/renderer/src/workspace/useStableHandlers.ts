@@ -7,10 +7,10 @@ export function useStableHandlers<Handlers extends object>(handlers: Handlers): 
     latest.current = handlers
   })
   const [stable] = useState(() => {
-    const call = (name: string) => (args: unknown[]) =>
+    const call = (name: string, args: unknown[]) =>
       (latest.current as Record<string, (...args: unknown[]) => unknown>)[name]!(...args)
     return Object.fromEntries(
-      Object.keys(handlers).map((name) => [name, (...args: unknown[]) => call(name)(args)]),
+      Object.keys(handlers).map((name) => [name, (...args: unknown[]) => call(name, args)]),
     ) as Handlers
   })
   return stable

@@ -42,6 +42,8 @@ export function SearchBar({ sessionId, ref, revision, onShow, onClose }: SearchB
   const [hasFailed, setFailed] = useState(false)
   const { hits, at } = found
   const typing = useRef<ReturnType<typeof setTimeout>>(undefined)
+  /** What was searched for last. The answer to anything earlier is outdated. */
+  const latest = useRef('')
   useEffect(() => () => clearTimeout(typing.current), [])
 
   const show = (next: Found) => {
@@ -61,7 +63,6 @@ export function SearchBar({ sessionId, ref, revision, onShow, onClose }: SearchB
       if (isWanted()) setFailed(true)
     }
   }
-  const latest = useRef('')
   const type = (typed: string) => {
     setQuery(typed)
     clearTimeout(typing.current)
