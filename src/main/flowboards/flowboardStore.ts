@@ -6,8 +6,10 @@ import { setImmediate } from 'node:timers/promises'
 import { assertSafePathSegment } from '@loomdesk/engine-shared'
 import {
   createDurableDirectory,
+  findPreservedFile,
   hasErrorCode,
   NewerFileError,
+  readFileStamp,
   readJsonPreservingCorrupt,
   refuseNewerFile,
   withFileLock,
@@ -114,7 +116,7 @@ export class FlowboardStore {
   /** Answers a board without its diagram. The file is only read again when it has changed. */
   async getSummary(projectId: string, flowboardId: string): Promise<FlowboardSummary | undefined> {
     const path = this.#pathOf(projectId, flowboardId)
-    const stamp = readStamp(path)
+    const stamp = readFileStamp(path)
     const cached = this.#summaries.get(path)
     if (stamp !== '' && cached?.stamp === stamp) return cached.value
     const board = await this.#read(projectId, flowboardId)
@@ -316,12 +318,12 @@ export class FlowboardStore {
 
   async #write(path: string, board: Board): Promise<void> {
     await replaceFile(path, writeBoard(board))
-    this.#remember(path, { stamp: readStamp(path), value: board })
+    this.#remember(path, { stamp: readFileStamp(path), value: board })
   }
 
   async #read(projectId: string, flowboardId: string): Promise<Board | undefined> {
     const path = this.#pathOf(projectId, flowboardId)
-    const stamp = readStamp(path)
+    const stamp = readFileStamp(path)
     const cached = this.#boards.get(path)
     if (stamp !== '' && cached?.stamp === stamp) {
       this.#remember(path, cached)
@@ -354,7 +356,7 @@ export class FlowboardStore {
         preservedPath ?? path,
       )
     }
-    const copy = findLastCopy(path)
+    const copy = findPreservedFile(path)
     if (copy === undefined || existsSync(stagedPath(path)) || existsSync(deletedPath(path))) return undefined
     const message = `Flowboard ilegible ${name}: no existe una copia válida. Se conserva una copia en ${copy}.`
     throw new DamagedFlowboardError(message, copy)
@@ -369,7 +371,7 @@ export class FlowboardStore {
 
   /** The copies of damaged files stay. A mark says that nobody misses the board itself. */
   async #removeFile(path: string, file: string): Promise<true> {
-    if (findLastCopy(path) !== undefined) await replaceFile(deletedPath(path), [])
+    if (findPreservedFile(path) !== undefined) await replaceFile(deletedPath(path), [])
     await removeDurably(file)
     this.#boards.delete(path)
     this.#summaries.delete(path)
@@ -485,20 +487,6 @@ async function readIfPresent(path: string): Promise<Buffer | undefined> {
     if (hasErrorCode(error, 'ENOENT')) return undefined
     throw error
   }
-}
-
-function readStamp(path: string): string {
-  const stats = statSync(path, { throwIfNoEntry: false })
-  return stats ? `${stats.mtimeMs} ${stats.size} ${stats.ino}` : ''
-}
-
-function findLastCopy(path: string): string | undefined {
-  const [folder, prefix] = [join(path, '..'), `${path}.corrupt-`]
-  const numbers = listFolder(folder)
-    .map((name) => join(folder, name))
-    .filter((copy) => copy.startsWith(prefix) && /^\d+$/.test(copy.slice(prefix.length)))
-    .map((copy) => Number(copy.slice(prefix.length)))
-  return numbers.length > 0 ? `${prefix}${Math.max(...numbers)}` : undefined
 }
 
 function compare(a: string, b: string): number {

@@ -164,6 +164,12 @@ test('a damaged plan never passes for an empty one, until a person starts it ane
   expect(() => store.getPlan('s')).toThrow('Plan revision #0')
   expect(await store.startAnew('s')).toMatchObject({ items: [] })
 
+  // The person has removed the first copy.
+  writeFileSync(file, '{')
+  expect(() => store.getPlan('s')).toThrow('is not valid JSON')
+  rmSync(copy)
+  expect(() => store.getPlan('s')).toThrow('.corrupt-2')
+
   await store.deletePlan('s')
   await store.deletePlan('s')
   expect([readdirSync(folder), store.getPlan('s').revisionCount]).toEqual([[], 0])

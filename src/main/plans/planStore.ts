@@ -1,7 +1,9 @@
-import { existsSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import {
+  findPreservedFile,
   preserveCorruptFile,
+  readFileStamp,
   readJsonPreservingCorrupt,
   withFileLock,
   writeFileAtomic,
@@ -195,15 +197,15 @@ export class PlanStore {
     const path = this.#getPath(key)
     const trimmed = trimHistory(revisions)
     writeFileAtomic(path, toBytes(trimmed), { mode: 0o600 })
-    this.#remember(key, { stamp: readStamp(path), revisions: trimmed })
+    this.#remember(key, { stamp: readFileStamp(path), revisions: trimmed })
     // What is kept of a damaged plan shows pictures as well.
-    if (findLastCopy(path) === undefined) this.#openPictures(key).removeUnused(trimmed)
+    if (findPreservedFile(path) === undefined) this.#openPictures(key).removeUnused(trimmed)
     return this.#summarize(key, trimmed)
   }
 
   #read(key: string): readonly PlanRevision[] {
     const path = this.#getPath(key)
-    const stamp = readStamp(path)
+    const stamp = readFileStamp(path)
     const cached = this.#cache.get(key)
     if (cached?.stamp === stamp) {
       this.#remember(key, cached)
@@ -219,7 +221,7 @@ export class PlanStore {
   #load(key: string, path: string): readonly PlanRevision[] {
     const reading = readJsonPreservingCorrupt(path)
     if (reading.state === 'missing') {
-      const copy = findLastCopy(path)
+      const copy = findPreservedFile(path)
       if (copy === undefined) return []
       throw new DamagedPlanError(`Plan file for session "${key}" is damaged (${path})`, copy)
     }
@@ -284,19 +286,6 @@ function toBytes(revisions: readonly PlanRevision[]): Buffer {
 }
 
 const COMMA = Buffer.from(',')
-
-function readStamp(path: string): string {
-  const stats = statSync(path, { throwIfNoEntry: false })
-  return stats ? `${stats.mtimeMs} ${stats.size} ${stats.ino}` : ''
-}
-
-function findLastCopy(path: string): string | undefined {
-  let copy: string | undefined
-  for (let generation = 0; existsSync(`${path}.corrupt-${generation}`); generation++) {
-    copy = `${path}.corrupt-${generation}`
-  }
-  return copy
-}
 
 /** Thrown for a damaged plan until the person starts it anew. */
 class DamagedPlanError extends Error {

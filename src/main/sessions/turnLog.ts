@@ -1,6 +1,6 @@
-import { readdirSync, rmSync, statSync } from 'node:fs'
+import { readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { hasErrorCode, StoredFile } from '@loomdesk/engine-shared/storage'
+import { hasErrorCode, readFileStamp, StoredFile } from '@loomdesk/engine-shared/storage'
 import { isRecord } from '@loomdesk/engine-shared'
 import type { TurnStamp } from '@loomdesk/ipc/areas/session'
 import { z } from 'zod'
@@ -75,9 +75,8 @@ export class TurnLog {
    */
   readModelUses(sessionId: string): readonly ModelUse[] {
     const path = this.#pathOf(sessionId)
-    const file = statSync(path, { throwIfNoEntry: false })
-    if (!file) return []
-    const version = [file.ino, file.mtimeMs, file.size].join(' ')
+    const version = readFileStamp(path)
+    if (version === '') return []
     let counted = this.#countedUses.get(sessionId)
     if (counted?.version !== version) {
       counted = { version, uses: countUses(this.#readIfPossible(sessionId) ?? []) }

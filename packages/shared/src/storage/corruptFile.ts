@@ -5,11 +5,13 @@ import {
   fstatSync,
   linkSync,
   openSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
   statSync,
 } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { permissionBits, removeQuietly, replaceFile, sleepSync, temporaryPath } from './durable.ts'
 import { hasErrorCode } from './errorCode.ts'
 
@@ -64,6 +66,16 @@ function reserveGeneration(path: string): string {
       if (!hasErrorCode(error, 'EEXIST')) throw error
     }
   }
+}
+
+/** The last copy that was preserved of a damaged file. People may have removed earlier ones. */
+export function findPreservedFile(path: string): string | undefined {
+  const [folder, prefix] = [dirname(path), `${basename(path)}.corrupt-`]
+  if (!existsSync(folder)) return undefined
+  const generations = readdirSync(folder)
+    .filter((name) => name.startsWith(prefix) && /^\d+$/.test(name.slice(prefix.length)))
+    .map((name) => Number(name.slice(prefix.length)))
+  return generations.length > 0 ? join(folder, `${prefix}${Math.max(...generations)}`) : undefined
 }
 
 const keptPaths: string[] = []

@@ -1,6 +1,7 @@
 export { copyNewFile } from './copyNewFile.ts'
 export {
   CorruptFileError,
+  findPreservedFile,
   type JsonReading,
   onDamagedFile,
   openIfPresent,
@@ -20,6 +21,7 @@ export {
   writeAllSync,
 } from './durable.ts'
 export { hasErrorCode } from './errorCode.ts'
+export { readFileStamp } from './fileStamp.ts'
 export { type FileLockOptions, FileLockTimeoutError, withFileLock, withFileLockSync } from './fileLock.ts'
 export { removeHalfWrittenFiles } from './halfWritten.ts'
 export {
