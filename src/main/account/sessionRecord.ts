@@ -29,7 +29,7 @@ export function statusFromStored(
   return { signedIn: true, user, expiresAt, lastVerifiedAt, unverified }
 }
 
-/** Its errors never quote the text, which holds the token. */
+/** Reads a stored sign-in. Errors never quote the text, which holds the token. */
 export function parseStoredSession(text: string, nowIso: string): StoredSignIn {
   const record = parseRecord(text)
   if (!record) throw new Error('el registro de sesión no es un objeto')

@@ -34,7 +34,7 @@ export interface AgentJob {
   parentFolder: string
   /** The folders of which the agent has a copy. */
   originals: readonly string[]
-  /** What is different for this agent, whatever its model. */
+  /** The part of the agent's configuration that does not depend on its model. */
   config: Partial<SessionConfig>
   signal: AbortSignal
   onModel(model: ChosenModel): void

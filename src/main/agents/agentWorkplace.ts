@@ -12,7 +12,7 @@ import { refuseStash } from './refuseStash.ts'
 export interface AgentScope {
   readOnly?: boolean | undefined
   ownedPaths?: readonly string[] | undefined
-  /** It works in a copy of the folder. */
+  /** The agent works in its own worktree instead of its parent's folder. */
   isolatedWorktree?: boolean | undefined
   /** Answers a copy that somebody else keeps, once the agent may begin. Without one, it works in the folder itself. */
   prepareCopy?: (() => Promise<Pick<AgentCopy, 'folder' | 'path'> | undefined>) | undefined

@@ -26,7 +26,7 @@ import { explainApproval } from './toolRisk.ts'
 export interface ToolCallRequest {
   sessionId: string
   toolName: string
-  /** As the model sent it. */
+  /** The arguments as the model sent them. */
   input: unknown
   facts: ToolCallFacts
   /** The tool wants a person to confirm this call, whatever the mode. */
@@ -76,7 +76,7 @@ interface ParkedCall {
   sessionId: string
   call: ToolCallRequest
   request: ApprovalRequest
-  /** What is allowed together with the call. */
+  /** The commands and sites that an answer beyond this call allows. `undefined` stands for the whole tool. */
   subjects: readonly (string | undefined)[]
   /** What the tool is told when a person allows the call. */
   approval: ToolCallAnswer

@@ -10,7 +10,7 @@ import { classifyToolPaths } from './toolPolicy.ts'
 export interface AutomationTicket {
   scheduleId: string
   projectPath?: string
-  /** Where it works, in the project or the project itself. */
+  /** The folder where the run works: the project, or one in it. */
   cwd?: string
   /** The only tools that it may use. All of them when absent. */
   tools?: readonly string[]

@@ -11,7 +11,7 @@ interface Step {
 
 interface JudgedStep extends Step {
   declaration: ToolDeclaration
-  /** Their answer can hold for the same step in the whole session. */
+  /** The person's answer can hold for the same step in the whole session. */
   canRepeat?: boolean
 }
 

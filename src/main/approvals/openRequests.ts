@@ -41,7 +41,7 @@ interface Needs {
   broadcast: (event: EventEnvelope) => void
   /** Shows, before it returns, whether the session waits for a person. When it throws, nobody is asked. */
   setPendingApproval: (sessionId: string, pending: boolean) => void
-  /** Nothing leaves the answer to the person. A question belongs to no call that they would allow. */
+  /** Answers for the person, or `undefined` to ask them. Questions have no `call`. */
   answerInstead?: (request: RequestEvent, call?: ToolCallRequest) => StandInAnswer | undefined
   log: Pick<Logger, 'warn'>
 }
@@ -85,7 +85,7 @@ export class OpenRequests {
     }
   }
 
-  /** What is open in a chat, or everywhere. */
+  /** The open requests of a chat, or of all. */
   list(sessionId?: string): RequestEvent[] {
     const events = Array.from(this.#requests.values(), ({ event }) => event)
     return sessionId === undefined ? events : events.filter((event) => event.sessionId === sessionId)

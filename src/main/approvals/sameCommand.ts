@@ -17,7 +17,7 @@ export function recognizeCommand(command: string): (rule: string) => boolean {
 interface CommandArguments {
   program: string
   options: string[]
-  /** Those before the first operand. Behind it they may be for another program, as in `node script.js -e`. */
+  /** The options before the first operand. Later ones may be for another program, as in `node script.js -e`. */
   leadingOptions: string[]
   /** Subcommands, files and everything else. */
   operands: string[]

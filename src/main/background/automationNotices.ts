@@ -4,7 +4,7 @@ import type { EventEnvelope } from '@loomdesk/ipc'
 const SCHEDULER_DEDUPE_WINDOW_MS = 15 * 60_000
 
 interface Needs {
-  /** Nothing for one that is gone. */
+  /** `undefined` for an automation that was deleted. */
   scheduleName(scheduleId: string): string | undefined
   now(): number
 }

@@ -75,7 +75,7 @@ export class BrowserController {
   readonly protection: TabProtection
   /** Whose step the page follows. What an agent's step loads is checked, wherever it leads. */
   driver: 'agent' | 'person' = 'person'
-  /** What is pasted goes through the page's clipboard, and is no copy. */
+  /** Set while a paste goes through the page's clipboard, which must not count as a copy by the page. */
   isPasting = false
   readonly #needs: ControllerNeeds
   readonly #signIns: SignIns

@@ -24,7 +24,7 @@ export interface TabEntry {
   /** Given by a person, whatever the page calls itself. */
   ownTitle?: string
   fixedSize?: PageSize
-  /** It shows a project that runs here, and goes when that ends. */
+  /** The tab shows a project that runs here, and closes when that ends. */
   isPreview: boolean
   /** The tab whose page has opened this one. */
   openerId?: string

@@ -63,7 +63,7 @@ export async function runClaudeTurn({ sessionId, folder, text, judge, signal }: 
   }
 }
 
-/** Otherwise what the person allows there would run unasked here. */
+/** Without this hook, the calls that the person allows in the other program's own settings would run unasked here. */
 const askAboutEachCall: HookCallback = async () => ({
   hookSpecificOutput: { hookEventName: 'PreToolUse', permissionDecision: 'ask' },
 })

@@ -9,7 +9,7 @@ const MAX_BYTES = 50_000_000
 
 interface Place {
   folder: string
-  /** What is open to the agent that names the file. */
+  /** The paths open to the agent that names the file. */
   scope: PathScope
   approvalGranted: AgentToolContext['approvalGranted']
 }

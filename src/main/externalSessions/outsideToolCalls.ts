@@ -7,7 +7,7 @@ import { type ApprovalGate, toEngineToolName } from '../approvals/index.ts'
 interface OutsideCall {
   tool: string
   input: Readonly<Record<string, unknown>>
-  /** Where it works. */
+  /** The folder where the other program works. */
   folder: string
 }
 

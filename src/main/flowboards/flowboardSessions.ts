@@ -164,7 +164,7 @@ export class FlowboardSessions {
     return renamed
   }
 
-  /** Its conversation goes first, and whatever interrupts that, the next start goes on with both. */
+  /** Deletes the conversation, then the board. A deletion that is interrupted is finished by the next start. */
   async delete(projectId: string, flowboardId: string): Promise<void> {
     const { endings, store } = this.#needs.sessions
     const { role, projectId: owner } = store.get(flowboardId) ? store.requireRecord(flowboardId) : {}

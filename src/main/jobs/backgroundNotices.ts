@@ -17,7 +17,7 @@ interface Needs extends Pick<ServiceBase, 'broadcast' | 'log' | 'onEvent'> {
   sessions: Pick<SessionManager, 'delivery' | 'engine' | 'settings' | 'startup' | 'store'>
 }
 
-/** Its payload is one line. */
+/** What an agent hears of work in the background. The payload is one line. */
 export type BackgroundNews = Omit<CompletionEvent, 'jobId' | 'status'>
 
 /** The wait after a turn that has failed. Each further one is twice as long, for every turn is paid. */

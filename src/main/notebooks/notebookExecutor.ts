@@ -122,7 +122,7 @@ function selectCells(cells: readonly Cell[], { cellIndex }: NotebookInput, { met
 }
 
 interface Change {
-  /** The same bytes when there is nothing to write. */
+  /** The bytes that were read, when nothing has changed. */
   json: Buffer
   cells: readonly Cell[]
   report: string

@@ -188,7 +188,7 @@ class OllamaService {
     if (hasFailed) await this.#save()
   }
 
-  /** What is under way goes on at the next start. */
+  /** Stops all downloads. The next start resumes them. */
   dispose(): void {
     this.#isClosing = true
     this.#pulls.cancelAll()

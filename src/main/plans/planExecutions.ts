@@ -7,7 +7,7 @@ export interface PlanExecution {
   usage: PlanItemUsage
   /** The agent profile that has done the work, if there was one. */
   ran?: Required<Pick<PlanItem, 'agent'>> & Pick<PlanItem, 'effort' | 'model'>
-  /** It has failed, and another profile is to try again. */
+  /** Set when the profile `from` has failed at the item and `to` is to try next. */
   retry?: { from: string; to: string }
 }
 

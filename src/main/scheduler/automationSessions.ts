@@ -39,7 +39,7 @@ type StartRequest = Parameters<AutomationRuntimeHandlers['startSession']>[0]
 /** A run that has a session. */
 interface RunAtWork {
   context: AutomationRunContext
-  /** Where it works, in the project or the project itself. */
+  /** The folder where the run works: the project, or one in it. */
   cwd: string
   /** The only tools that its agent has. */
   tools: readonly string[]

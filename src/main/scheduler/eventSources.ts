@@ -14,7 +14,7 @@ import type { watchFolder } from '../watch/index.ts'
 
 export interface AutomationEventSourceOptions {
   workspaceRoot: string
-  /** What is followed there. The ends of runs are told in any case. */
+  /** Which changes in the workspace are events. The ends of runs are events in any case. */
   watchWorkspace: 'files' | 'gitHead' | false
   /** May refuse the event. */
   ingestEvent(event: AutomationEvent): unknown

@@ -208,7 +208,7 @@ export class SchedulerControl {
     return this.#tellChanged('create', scheduleId)
   }
 
-  /** What is absent stays as it is. A prompt takes the place of tasks, and the other way round. */
+  /** Fields that are absent stay as they are. A prompt takes the place of tasks, and the other way round. */
   async update(input: AutomationUpdateInput & Caller): Promise<Automation> {
     const { scheduleId, expectedRevision, approvalSessionId: _, signal: __, owner, target, tasks, ...fields } = input
     const { prompt = '' } = fields
@@ -267,7 +267,7 @@ export class SchedulerControl {
     if (failures.length > 0) throw new Error(failures.map(formatError).join('\n'))
   }
 
-  /** Its tasks go with it, unless another automation runs them. */
+  /** Deletes an automation with its tasks, unless another automation runs them. */
   async delete(input: ChannelRequest<'scheduler:delete'> & Caller): Promise<void> {
     const { scheduleId: id, expectedRevision: revision } = input
     await this.#authorize('delete', input)

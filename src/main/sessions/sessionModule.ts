@@ -119,7 +119,7 @@ export interface SessionMessage extends ChannelRequest<'session:send'> {
   labelValues?: ApplicationPrompt['labelValues']
 }
 
-/** Only the agent sees the text. One of the functions is called, once. */
+/** A text for the agent alone. Either `confirm` or `giveBack` is called, once. */
 export interface SessionNote {
   text: string
   form?: NoteForm

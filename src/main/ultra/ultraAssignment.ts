@@ -10,7 +10,7 @@ export const UltraAssignmentSchema = z.object({
   /** The session, the task and random digits, by which copies of tasks of the same name are told apart. */
   assignmentId: z.string().min(1),
   itemId: z.string().min(1),
-  /** What is done now, or comes next. */
+  /** The step that runs now, or comes next. */
   phase: z.enum(['implementation', 'review']),
   status: z.enum(['running', 'awaiting_review', 'awaiting_implementation', 'completed', 'blocked']),
   /** How the task was when the attempt began. */

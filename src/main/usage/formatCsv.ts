@@ -4,7 +4,7 @@ const HEADER = 'date,provider,model,inputTokens,outputTokens,cacheReadTokens,cac
 
 const exactNumber = new Intl.NumberFormat('en', { useGrouping: false, maximumFractionDigits: 100 })
 
-/** One line for each bucket. Whose account it was stays out of it. */
+/** One line for each bucket, without the account. */
 export function formatCsv(buckets: readonly MetricBucket[]): string {
   const lines = buckets.map((bucket) => {
     const { date, provider, model, tokensIn, tokensOut, cacheReadTokens, cacheWriteTokens, costUsd, turns } = bucket

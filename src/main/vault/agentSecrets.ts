@@ -39,7 +39,7 @@ interface PeekedSecret {
 
 interface PeekedTarget extends Omit<PeekedSecret, 'id'> {
   id?: string
-  /** Only agents of one project can use it. */
+  /** Only agents of one project can use the secret. */
   projectScoped: boolean
 }
 

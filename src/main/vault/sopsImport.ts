@@ -12,7 +12,7 @@ const PREVIEW_MS = 5 * 60 * 1000
 interface Section {
   id: string
   name: string
-  /** Where it comes from. */
+  /** The file that holds the secret. */
   file: string
   value: string
 }

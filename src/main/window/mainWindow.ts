@@ -30,7 +30,7 @@ export interface MainWindow {
   isOpen(): boolean
   /** Brings it before the person, and opens it again if it was closed. */
   show(): Promise<void>
-  /** Its page saves what the person has done last, which it could not any more once its browser is ending. */
+  /** Lets the page save what the person has done last, which it no longer can once the browser process ends. */
   close(): Promise<void>
   /** Asks whether the agents at work may stop, if there are any. It needs no open window. */
   confirmQuit(ending?: Ending): Promise<boolean>

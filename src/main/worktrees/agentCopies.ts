@@ -96,7 +96,7 @@ git -C "${path}" diff --cached --binary ${base} | git apply`
 interface DeletedSession {
   sessionId: string
   projectPath: string
-  /** Its own copy, if it had one. */
+  /** The worktree of the session itself, if it had one. */
   worktreePath?: string | undefined
   isForced: boolean
 }

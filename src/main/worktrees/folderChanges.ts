@@ -20,7 +20,7 @@ const PREVIOUS_FOLDER = 'previousFolder'
 /** Where an agent wanted to go on and could not, as long as it has not been told. */
 const REFUSED_FOLDER = 'refusedFolder'
 
-/** Its copy was missing together with all others, so that nobody has deleted it. */
+/** The session's copy was missing together with all others, so a drive is away and nobody has deleted it. */
 const MISSING_COPY = 'missingCopy'
 
 /** Moves sessions to other folders. Their projects stay the same. */

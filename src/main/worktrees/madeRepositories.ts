@@ -31,7 +31,7 @@ export async function listFilledGaps(checkout: string): Promise<string[]> {
   })
 }
 
-/** Their files would stay behind, and go with the copy. */
+/** Refuses to merge work with repositories that the agent has made: git takes no files from them, so they would be lost. */
 export async function refuseMadeRepositories(checkout: string, baseBranch: string): Promise<void> {
   const start = await runGit(checkout, ['merge-base', `refs/heads/${baseBranch}`, 'HEAD']).catch(() => undefined)
   const made = await listMadeRepositories(checkout, start?.stdout.trim())

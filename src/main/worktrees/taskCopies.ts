@@ -34,7 +34,7 @@ interface Workplace {
 interface NewCopy extends Workplace {
   sessionId: string
   itemId: string
-  /** Its end tells apart the copies of tasks of the same name. */
+  /** The digits at the end tell apart the copies of tasks of the same name. */
   assignmentId: string
 }
 

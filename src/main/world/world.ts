@@ -40,7 +40,7 @@ export interface World extends ServiceBase {
   listKnownFolders(): string[]
   /** What must not stand in texts that agents read. */
   listSecrets(): readonly string[]
-  /** Whoever is signed in. */
+  /** The account that is signed in. */
   resolveAccountId(): string | undefined
 }
 
@@ -52,9 +52,9 @@ export interface Service {
   channels?: Readonly<Record<string, ServedChannel>>
   /** Takes part in the life of every session. */
   sessionModule?: SessionModule
-  /** Its files that agents must not touch unasked. Those in the application's own folders are guarded already. */
+  /** Files of the service that agents must not touch unasked. The application's own folders are guarded already. */
   guards?(workspaceRoot: string): readonly GuardedPath[]
-  /** Its folders that every agent of a project may use unasked, also one that works in a copy. */
+  /** Folders of the service that every agent of a project may use unasked, also one that works in a worktree. */
   opens?(projectPath: string, workspaceRoot: string): readonly OpenFolder[]
   /** Says where a call of its tools acts, if that is a web page, to the person who is asked about the call. */
   describePage?: ApprovalNeeds['describePage']
