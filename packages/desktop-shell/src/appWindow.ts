@@ -104,7 +104,7 @@ export class AppWindow implements ShellWindow {
     }
   }
 
-  /** The page's, with what the page has added to it. */
+  /** The address of the page, with what the page has added to it. */
   get address(): string {
     return this.#address
   }

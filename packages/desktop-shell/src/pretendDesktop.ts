@@ -47,7 +47,7 @@ export class PretendDesktop {
   readonly #server = createServer((socket) => void this.#serve(socket))
   readonly #answers = new Map<number, (message: Message) => void>()
   readonly #programs = new Set<Socket>()
-  /** The one with the icon. */
+  /** The program that shows the icon. */
   #program: Socket | undefined
   #serial = 0
   #hasPanel = false

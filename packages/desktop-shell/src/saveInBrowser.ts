@@ -16,7 +16,7 @@ interface Needs {
 /** The place of saved files on the page's server. A page that leads there stays as it is. */
 export const savedFiles = '/saved/'
 
-/** A person needs longer to say no. */
+/** A failure follows the last progress within this time. A person needs longer to cancel. */
 const FAILS_WITHIN_MS = 100
 
 /**

@@ -107,7 +107,7 @@ export type NavigationDecision =
 /** The object `shell` that a bridge script finds in its scope, and that the page itself never sees. */
 export interface BridgeScope {
   readonly platform: string
-  /** The window's when it was opened. */
+  /** The zoom that the window was opened with. */
   readonly zoom: number
   invoke(channel: string, argument?: unknown): Promise<unknown>
   /**
@@ -163,7 +163,7 @@ export interface ShellQuestion {
   title: string
   message: string
   accept: string
-  /** Without it there is nothing to decide. */
+  /** The label of the refusal. Without one, the question is only a message. */
   refuse?: string
   /** The answer that Enter gives. Accepting, if there is none. */
   preselected?: 'accept' | 'refuse'

@@ -77,7 +77,7 @@ export class AccountSession {
     return stored.token
   }
 
-  /** Undefined when there is none. */
+  /** The session that is stored, with a check whether it is still the same. `undefined` without one. */
   hold(): HeldSession | undefined {
     const stored = this.#read()
     const number = this.#number

@@ -44,7 +44,7 @@ export interface AgentOrder extends AgentScope {
   ultraAssignmentId?: string | undefined
   /** The profile by which the agent works. */
   agentName?: string
-  /** The best first. */
+  /** The models to try, the best first. */
   models: readonly WantedModel[]
   config: Partial<SessionConfig>
 }
@@ -55,12 +55,12 @@ export interface AgentAnswer {
   finishReason: TurnEnd['finishReason']
   text?: string
   error?: string
-  /** Under which its conversation is kept. */
+  /** The id of the agent's own conversation. */
   subagentSessionId: string
   iterations: number
   /** The sum for all models that have worked on the task. */
   usage: { inputTokens: number; outputTokens: number; totalCost?: number }
-  /** What it has left in a copy of the folder. */
+  /** The worktree in which the agent has left changes. */
   copy?: TaskSummary['copy']
 }
 

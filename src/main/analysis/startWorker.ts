@@ -10,9 +10,9 @@ export interface AnalysisWorker {
   onAnswer(listener: (response: AnalysisResponse) => void): void
   /** Tells the reason of its end, also when it never started. */
   onEnd(listener: (error: Error) => void): void
-  /** Whether this process stays alive for it. */
+  /** Whether this process stays alive for the worker. */
   keepAlive(isNeeded: boolean): void
-  /** Ends it at once, whatever it is doing. */
+  /** Ends the worker at once, whatever it is doing. */
   terminate(): void
 }
 

@@ -5,7 +5,7 @@ const MAX_TOLD = 20
 
 export interface ErrorNote {
   text: string
-  /** The agent has it. */
+  /** Called once the agent has got the text. */
   confirm(): void
 }
 

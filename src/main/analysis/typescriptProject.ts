@@ -96,7 +96,7 @@ export function refuseFaults(faults: readonly Diagnostic[], configuration: strin
   throw new Error(`Invalid LSP project configuration ${configuration}: ${reasons}`)
 }
 
-/** The nearest one, for a file that need not exist. */
+/** Finds the nearest configuration above a file, which need not exist. */
 export async function findConfiguration(file: string, root: string): Promise<string | undefined> {
   for (let folder = dirname(file); isPathInside(root, folder); folder = dirname(folder)) {
     const found = ['tsconfig.json', 'jsconfig.json'].map((name) => join(folder, name)).find((path) => existsSync(path))

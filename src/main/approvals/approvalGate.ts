@@ -63,7 +63,7 @@ export interface AgentLimits {
 
 /** Stands between agents and the person: decides about tool calls, asks the person, and hands the answers back. */
 export class ApprovalGate {
-  /** All that agents wait for. */
+  /** The open approvals and questions of all agents. */
   readonly requests: OpenRequests
   readonly approvals: ApprovalService
   readonly questions: QuestionService

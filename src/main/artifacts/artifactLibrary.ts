@@ -319,7 +319,7 @@ export class ArtifactLibrary {
     return path
   }
 
-  /** Moves it to the trash, with its exports. */
+  /** Moves an artifact to the trash, with its exports. */
   async delete(view: ArtifactView, artifactId: string, expectedDigest?: string): Promise<void> {
     const artifact = await this.#locate(view, artifactId)
     if (!artifact.place.actions.delete) {

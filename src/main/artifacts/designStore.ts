@@ -52,7 +52,7 @@ export interface NewAsset {
 
 interface NewDesign {
   name: string
-  /** It needs the id of such a place in the context. */
+  /** The kind of place where the design applies. `context` has to hold the id of one. */
   scope: DesignScopeKind
   context: DesignContext
   template: string
@@ -104,7 +104,7 @@ export class DesignStore {
     return { items, invalid }
   }
 
-  /** Lists the designs whose place it is. */
+  /** Lists the designs that apply in a place. */
   async available(context: DesignContext): Promise<DesignItem[]> {
     const { items } = await this.list()
     return items.filter(({ scope }) => appliesTo(scope, context))
@@ -211,7 +211,7 @@ export class DesignStore {
     })
   }
 
-  /** Moves it to the trash. */
+  /** Moves a design to the trash. */
   async delete(designId: string, expectedDigest?: string): Promise<void> {
     await this.#change(async () => {
       const file = await this.#readFile(designId)

@@ -27,7 +27,7 @@ export interface ExternalFile {
   readApproved: boolean
 }
 
-/** Remembers them until the application ends. */
+/** Remembers these files until the application ends. */
 export class ExternalFileRegistry {
   readonly #sessions = new Map<string, ExternalFile[]>()
 

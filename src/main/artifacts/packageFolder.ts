@@ -28,7 +28,7 @@ export interface ListedPackage<Facts> extends PackageFile {
 
 interface PackageKind<Facts> {
   extension: string
-  /** What messages call a folder of these. */
+  /** The name of such a folder in messages. */
   folderName: string
   read(bytes: Uint8Array, fileName: string): Promise<Facts>
 }

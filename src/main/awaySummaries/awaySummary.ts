@@ -22,7 +22,7 @@ export function buildAwaySummary(sessionId: string, activity: readonly ActivityE
   return { sessionId, status, headline: headline(status, counts), counts, links: uniqueLinks(events), revision, cursor }
 }
 
-/** The first of each. */
+/** Keeps the first event of each id. */
 function dedupeActivityEvents(events: readonly ActivityEvent[]): ActivityEvent[] {
   const seen = new Set<string>()
   return events.filter(({ eventId }) => !seen.has(eventId) && seen.add(eventId))

@@ -98,7 +98,7 @@ export class BrowserController {
    */
   #openDocuments: string[] = []
   #refusal: string | undefined
-  /** How often somebody has led the page elsewhere. */
+  /** Counts the navigations that people and agents have begun. A later one ends the wait for an earlier one. */
   #leads = 0
   /** The field for which the person chooses files, with its session. */
   #fileField: { backendNodeId: number; sessionId: string } | undefined
@@ -864,7 +864,7 @@ function describeValue({ type, subtype, value, description, preview }: RemoteVal
   return isList ? `[${members.join(', ')}]` : `{ ${members.join(', ')} }`
 }
 
-/** Tokens stand in queries. */
+/** Leaves out the login, the query and the fragment, where passwords and tokens stand. */
 export function withoutSecrets(url: string): string {
   return withoutLogin(url).replace(/[?#].*$/s, '')
 }

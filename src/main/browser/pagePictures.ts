@@ -23,7 +23,7 @@ export class PagePictures {
   #resting: NodeJS.Timeout | undefined
   /** How many pictures the window has not drawn yet. */
   #ahead = 0
-  /** The latest, where the window is behind. */
+  /** The latest picture, while the window is behind. */
   #next: Buffer | undefined
   /**
    * What the browser still has to hear of the pictures since the last that was sent. While two are open, it leaves out

@@ -42,7 +42,7 @@ export function saveScreenshot({ workspaceRoot, chatId, agentKey, pngBase64, now
 
 interface Sweep {
   workspaceRoot: string
-  /** All that there are: the pictures of others go. */
+  /** The sessions that exist. The pictures of all others are deleted. */
   liveChatIds: readonly string[]
   maxAgeMs?: number
   now?: number

@@ -65,7 +65,7 @@ export class TabProtection {
     return this.watch.redact(text, [...this.#secrets])
   }
 
-  /** The page may have its part in the message. */
+  /** Redacts the message of an error, which may quote the page. */
   redactError(error: unknown): unknown {
     if (!(error instanceof Error)) return error
     const message = this.redact(error.message)

@@ -170,7 +170,7 @@ export class OpenLibrary {
     return { path: name, bytes: statSync(realPath).size, digest: await hashFile(realPath) }
   }
 
-  /** The folder that it lies in must be there. */
+  /** Creates one folder. The one above it must exist. */
   createFolder(path: string): void {
     const { name, realPath } = this.#locateForWriting(path)
     try {

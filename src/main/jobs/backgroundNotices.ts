@@ -221,7 +221,7 @@ export class BackgroundNotices {
 }
 
 interface Retry {
-  /** Before the next one. */
+  /** The wait before the next attempt. */
   readonly waitMs: number
   /** How many turns a model has refused since the last one that succeeded. */
   readonly refusals: number

@@ -8,7 +8,7 @@ import {
 import { formatError, withTimeout } from '@loomdesk/engine-shared'
 import type { McpServerProblem } from '@loomdesk/ipc/areas/mcp'
 
-/** People wait for it who look at their servers. */
+/** The longest check of a server, for which people wait when they open the list. */
 const CHECK_MS = 5_000
 
 /** Knows why agents cannot use a server. */
@@ -58,7 +58,7 @@ export class ServerProblems {
     return error instanceof SignInMissingError ? { kind: 'sign-in' } : { kind: 'failed', message: formatError(error) }
   }
 
-  /** The server may have been changed since. */
+  /** Finds the last attempt to connect, unless the server was changed since. */
   #findAttempt({ name, transport }: McpServerRegistration) {
     const attempt = this.#attempts.get(name)
     return isDeepStrictEqual(attempt?.transport, transport) ? attempt : undefined

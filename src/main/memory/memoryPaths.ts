@@ -17,9 +17,9 @@ export class MemoryPathError extends Error {
 
 /** Folders that a memory chosen by the person has to stay away from, since agents write into it unasked. */
 interface ProtectedFolders {
-  /** The memory must not hold them. */
+  /** Folders that must not lie in the memory. */
   around: readonly string[]
-  /** Nor may it lie in these. */
+  /** Folders in which the memory must not lie. */
   within: readonly string[]
 }
 

@@ -19,7 +19,7 @@ const JOB_PREFIX = 'preview:'
 const PROBE_MS = 100
 const PREVIEW_MAX_READINESS_ATTEMPTS = 400
 const STOP_WAIT_MS = 5000
-/** More than anybody waits for. */
+/** How long the end of a server's job is watched. Whoever needs its page has given up long before. */
 const LONGEST_RUN_MS = 60 * 60_000
 
 /** A project that runs for a session. Its job's id names it. */
@@ -374,7 +374,7 @@ export class PreviewService {
 
 const JobOwner = z.object({ pid: z.number(), processIdentity: z.string().optional() })
 
-/** Two applications may share their data. */
+/** Whether the job belongs to another running application on the same data folder. */
 function isOwnedByOther(value: unknown): boolean {
   const { data: owner } = JobOwner.safeParse(value)
   return owner !== undefined && owner.pid !== process.pid && isProcessOwnerAlive(owner)

@@ -113,7 +113,7 @@ export class ProjectStore {
       .map(({ id }) => id)
   }
 
-  /** The service's project stays. */
+  /** Removes what this computer keeps of a project. The account service keeps its own. */
   removeProject(projectId: string): void {
     rmSync(this.#getProjectPath(projectId), { force: true })
     rmSync(join(this.#folder, projectId), { recursive: true, force: true })

@@ -177,7 +177,7 @@ export function createProviderTools(context: ProviderToolContext): SessionToolFa
   }
 }
 
-/** Before the person is asked about it. */
+/** Refuses an address that cannot work, before the person is asked about it. */
 function refuseBadAddress(baseUrl: string | undefined): void {
   checkAddress(baseUrl)
   if (baseUrl === undefined || ['http:', 'https:'].includes(URL.parse(baseUrl)?.protocol ?? '')) return

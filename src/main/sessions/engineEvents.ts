@@ -27,7 +27,7 @@ export class EngineEvents {
   readonly #needs: Needs
   /** What follows from an event is no part of the work in which the engine has reported it. */
   readonly #runApart = AsyncLocalStorage.snapshot()
-  /** What still follows from earlier events. */
+  /** The work that earlier events have begun and that has not ended. */
   readonly #following = new Set<Promise<void>>()
 
   constructor(needs: Needs) {

@@ -184,7 +184,7 @@ export class MessageDelivery {
     )()
   }
 
-  /** The model of a running turn is at work already. */
+  /** Waits until the model can answer. That of a running turn is at work already. */
   async #readyModel(sessionId: string): Promise<void> {
     const { activity, modules } = this.#needs
     for (const module of modules) if (!activity.hasTurn(sessionId)) await module.readyModel?.(sessionId)

@@ -120,7 +120,7 @@ export function createSessionManager(needs: Omit<SessionServices, 'modules'>) {
     },
     store,
     access,
-    /** Speak to it inside of `access.change`. */
+    /** Call the engine only inside of `access.change`. */
     engine,
     changes,
     creation,

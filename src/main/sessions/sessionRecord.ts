@@ -30,7 +30,7 @@ export interface SessionRecord extends Readonly<
   readonly hasUnrecordedTurn?: boolean | undefined
   /** What has ended outside of any turn, and what the agent has not heard of yet. */
   readonly pendingBackgroundCompletions?: readonly BackgroundNotice[]
-  /** The last of what it has heard of. */
+  /** The ids of the latest notices that the agent has got, so that none is repeated. */
   readonly deliveredBackgroundJobEvents?: readonly string[]
   /** A person has stopped the agent, so that it does not go on by itself before they write again. */
   readonly backgroundCompletionsPaused?: boolean
@@ -52,7 +52,7 @@ export interface SessionRecord extends Readonly<
 
 export interface BackgroundNotice {
   readonly eventId: string
-  /** For the agent. */
+  /** The text for the agent. */
   readonly payload: string
   /** With "auto" the agent goes on by itself, otherwise it hears of it with the next message. */
   readonly deliveryMode: 'auto' | 'pending'

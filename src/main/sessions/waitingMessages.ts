@@ -31,7 +31,7 @@ export class WaitingMessages {
     if (this.#needs.engines.isStarted(sessionId)) this.store(sessionId)
   }
 
-  /** The conversation holds what the agent has got. */
+  /** Stores the queue without the messages that the agent has got, which the conversation holds by now. */
   followTurnEnd(sessionId: string): void {
     if (this.#withDelivered.has(sessionId)) this.follow(sessionId)
   }

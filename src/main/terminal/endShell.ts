@@ -2,7 +2,7 @@ import { endProcessTree, listProcessTree } from '@loomdesk/engine-core/shell'
 
 interface Shell {
   pid: number
-  /** Tells it that its terminal has closed. */
+  /** Tells the shell that its terminal has closed. */
   hangUp(): void
   ended: Promise<unknown>
 }

@@ -15,7 +15,7 @@ export interface PtyStart {
 }
 
 export type PtyRequest =
-  /** The program gets the environment of this one. */
+  /** Starts the program with the environment of this process. */
   | ['start', PtyStart]
   | ['write', data: string]
   | ['resize', cols: number, rows: number]
@@ -32,7 +32,7 @@ export type PtyReport =
   | ['data', data: string]
   | ['program', name: string]
   | ['ended', exitCode: number]
-  /** The last of all. */
+  /** The last report: all output was sent. */
   | ['done']
 
 // Programs of a script come and go faster than a person could read their names.
@@ -44,7 +44,7 @@ let hasEnded = false
 let shownName = ''
 let naming: NodeJS.Timeout | undefined
 let hasPage = false
-/** Resolves when there is one. */
+/** Resolves once a page listens. */
 let claimed = Promise.withResolvers<void>()
 
 // The main process is gone, and the terminal closes with this one.

@@ -5,7 +5,7 @@ interface Needs {
   sessions: Pick<SessionManager, 'access' | 'activity' | 'changes' | 'store'>
   /** Whether agents have begun tasks that they finish by themselves. */
   isFinishing(sessionId: string): boolean
-  /** Lets whoever does the tasks from now on begin. */
+  /** Starts the work on the tasks under the new setting. */
   goOn(sessionId: string): void
 }
 

@@ -173,14 +173,14 @@ export class AgentSecrets {
       : { name: name.trim(), environments, projectScoped: projectId !== undefined }
   }
 
-  /** What a change of its website would act on. */
+  /** Answers the entry whose website would change, so that the person can be asked. */
   peekSecret(ref: string, place: AgentPlace): PeekedSecret {
     const entry = findPermitted(this.#entries(), ref, place)
     requireEnvironment(entry, place.environment)
     return peek(entry)
   }
 
-  /** Which one would be put into a group. */
+  /** Answers the entry that would be put into a group, so that the person can be asked. */
   peekAny(ref: string): PeekedSecret {
     return peek(findOne(this.#entries(), ref))
   }

@@ -22,7 +22,7 @@ const LONGEST_USERNAME = 500
 const LABEL_KEYS = ['name', 'title', 'label', 'service', 'site', 'nombre', 'servicio']
 const USERNAME_KEY = /^(?:user(?:[_-]?name)?|login|e-?mail|usuario|correo)$/i
 const OTHER_SECRET_KEY = /^(?:pin|pass|key|clave|contraseña)$/i
-/** Named like secrets, and none. */
+/** Names that look like those of secrets and are none. */
 const PLAIN_KEY = /public|hint|expir|(?:[_-]id|Id|_at|[_-]?url|[_-]?type)$/i
 
 /** Reads the encrypted notes and JSON files of a folder. */

@@ -88,7 +88,7 @@ export class VaultFile {
     if (isOther || this.#isKeyPending) this.#openWithRememberedKey()
   }
 
-  /** Rises whenever what has begun must not end. */
+  /** Rises when the vault is locked, so that operations from before can tell and give up. */
   get generation(): number {
     return this.#generation
   }
@@ -174,7 +174,7 @@ export class VaultFile {
     await this.#needs.secrets.delete(this.#nameKey(vaultId))
   }
 
-  /** Undefined once the person has kept it. */
+  /** The new recovery key, until the person has saved it. */
   get newRecoveryKey(): string | undefined {
     return this.#open?.recoveryKey
   }
