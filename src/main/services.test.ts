@@ -303,13 +303,11 @@ test('no word of a session reaches another provider than its own, whatever was c
   await expect.poll(() => base.events.some(({ kind }) => kind === 'session-turn')).toBe(true)
   expect(await invoke('session:compact', { sessionId })).toMatchObject({ compacted: true })
 
-  const works = ['Write a title', 'The door sticks', 'You keep the account', 'Sum up this part']
-  const listMissing = () => {
-    const asked = JSON.stringify(own.requests.map(({ body }) => body))
-    return works.filter((work) => !asked.includes(work))
-  }
-  await expect.poll(listMissing).toEqual([])
-  expect(cloud.requests).toEqual([])
+  await expect.poll(() => own.titleRequests).toHaveLength(1)
+  const asked = JSON.stringify(own.requests.map(({ body }) => body))
+  const works = ['The door sticks', 'You keep the account', 'Sum up this part']
+  expect(works.filter((work) => !asked.includes(work))).toEqual([])
+  expect([...cloud.requests, ...cloud.titleRequests]).toEqual([])
 })
 
 test('what could not start on a full disk does so once there is room', async () => {

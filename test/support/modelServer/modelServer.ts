@@ -45,8 +45,10 @@ export interface ModelServer extends AsyncDisposable {
   url: string
   /** The address without a path. */
   origin: string
-  /** All requests since the script was chosen, those for the list of models included. */
+  /** The requests since the script was chosen, also those for the list of models, but none for titles. */
   requests: ModelRequest[]
+  /** The requests for titles of conversations. They come at any time, and would hide an agent's last one. */
+  titleRequests: ModelRequest[]
   /**
    * Chooses what the model says from now on. A single script is played by every conversation; of several, the message
    * of the user names the one to play.
@@ -78,6 +80,7 @@ interface ModelServerOptions {
 export async function startModelServer(options: ModelServerOptions = {}): Promise<ModelServer> {
   const promptCache = new PromptCache()
   const requests: ModelRequest[] = []
+  const titleRequests: ModelRequest[] = []
   const attempts = new Map<string, number>()
   let scripts: Script | Scripts = []
 
@@ -89,7 +92,8 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
 
   async function respond(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const request = await readRequest(incoming, response)
-    requests.push(request)
+    const list = asksForTitle(request) ? titleRequests : requests
+    list.push(request)
     const api = APIS[request.path]
     const { authorization = '' } = request.headers
     if (options.acceptsKey?.(authorization.replace('Bearer ', '')) === false) {
@@ -168,9 +172,11 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     origin,
     url: `${origin}/v1`,
     requests,
+    titleRequests,
     play(next) {
       scripts = next
       requests.length = 0
+      titleRequests.length = 0
       attempts.clear()
     },
     close,
