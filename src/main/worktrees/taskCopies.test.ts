@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createRepository, gitIn } from '../../../test/support/repository.ts'
 import { openTestBase } from '../../../test/support/serviceBase.ts'
 import { FolderStore } from '../folders/index.ts'
@@ -8,6 +9,8 @@ import { TaskCopies } from './taskCopies.ts'
 import { UnfinishedCopies } from './unfinishedCopies.ts'
 import { WorktreeFolders } from './worktreeFolders.ts'
 import { WorktreeManager } from './worktreeManager.ts'
+
+vi.mock(import('node:fs/promises'), { spy: true })
 
 function openCopies() {
   const base = openTestBase()
@@ -149,6 +152,20 @@ test('A task waits while the person is merging, or has no branch', async () => {
   git('merge', '--abort')
   expect(await copies.integrate(projectPath, copy, 'Add')).toMatchObject({ status: 'integrated' })
   expect(status()).toBe('')
+})
+
+test('A task waits while the disk has no room for its files', async () => {
+  const { copies, create, projectPath, read, write } = openCopies()
+  write({ 'b.txt': 'not committed\n' })
+  const copy = await create()
+  write({ 'b.txt': 'not committed\ntwo\n' }, copy.worktreePath)
+  const space = await statfs(projectPath)
+  vi.mocked(statfs).mockResolvedValueOnce(Object.assign(space, { blocks: 1000, bavail: 1 }))
+  const integrate = () => copies.integrate(projectPath, copy, 'Write the tests')
+  expect(await integrate()).toMatchObject({ status: 'waiting' })
+  expect(read('b.txt')).toBe('not committed\n')
+  expect(await integrate()).toEqual({ status: 'integrated' })
+  expect(read('b.txt')).toBe('not committed\ntwo\n')
 })
 
 test('A task waits for git commands of others, and tasks of the same name in two sessions each have their copy', async () => {
