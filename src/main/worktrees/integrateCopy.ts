@@ -1,4 +1,4 @@
-import { readFile, statfs } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -11,6 +11,7 @@ import { readBranch, unlessRefused } from './findPlace.ts'
 import { SNAPSHOT_MESSAGE } from './findWork.ts'
 import { captureCheckout, commitSnapshot, type Snapshot } from './takeSnapshot.ts'
 import { listCopyNotes, readCopyNote, writeCopyNote } from './copyNotes.ts'
+import { hasRoom } from './hasRoom.ts'
 import { listMadeRepositories } from './madeRepositories.ts'
 import { listConflicts } from './worktreeManager.ts'
 
@@ -42,8 +43,6 @@ interface Request {
 /** Editors ask git for its status all the time, and git waits for no lock. */
 const PATIENCE_MS = 10_000
 const PAUSE_MS = 200
-/** For git's own files. */
-const SPARE_BYTES = 16 * 1024 * 1024
 
 /**
  * Brings what has changed in a copy to the branch that the person has checked out, as one commit. What they have staged, not
@@ -105,7 +104,7 @@ async function integrate(request: Request): Promise<Integration> {
     const reason = `The user has files that git ignores where you have made some: ${inTheWay.join(', ')}. Leave them out, or give yours other names.`
     return { status: 'conflict', reason }
   }
-  if (!(await hasRoom(checkout, changes))) {
+  if (!(await hasRoom(checkout, own.tree, tree))) {
     return { status: 'waiting', reason: localizedText('The disk is full.', 'common.diskFull') }
   }
   if (touches(changes, uncommitted)) {
@@ -219,17 +218,6 @@ function touches(changes: readonly Change[], paths: readonly string[]): boolean 
 function listFolders(path: string): string[] {
   const parts = path.split('/')
   return parts.slice(1).map((_, index) => parts.slice(0, index + 1).join('/'))
-}
-
-/** Git deletes the old files before it writes the new ones: on a full disk, what the person has not committed would be lost. */
-async function hasRoom(checkout: string, changes: readonly Change[]): Promise<boolean> {
-  const input = changes.map(({ object }) => `${object}\n`).join('')
-  const { stdout } = await runGit(checkout, ['cat-file', '--batch-check=%(objectsize)'], { input })
-  // Nothing is written for a deleted file, which has no object.
-  const size = stdout.split('\n').reduce((sum, line) => sum + (Number(line) || 0), 0)
-  const { bavail, blocks, bsize } = await statfs(checkout)
-  // Some drives do not say how large they are.
-  return blocks === 0 || bavail * bsize > size + SPARE_BYTES
 }
 
 /** Changes files without staging anything. Git checks all of them before it writes the first. */

@@ -1,12 +1,15 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import { statfs } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { worktreesRoot } from '@loomdesk/ipc/areas/worktree'
 import { openTestBase, type TestBase } from '../../../test/support/serviceBase.ts'
 import { FolderStore } from '../folders/index.ts'
 import { createRepository, gitIn } from '../../../test/support/repository.ts'
 import { WorktreeFolders } from './worktreeFolders.ts'
 import { WorktreeManager } from './worktreeManager.ts'
+
+vi.mock(import('node:fs/promises'), { spy: true })
 
 let base: TestBase
 let folders: FolderStore
@@ -48,6 +51,14 @@ test('Work that is nowhere else goes only by force', async () => {
   expect(existsSync(join(path, 'c.txt'))).toBe(true)
   await manager.removeWorktree(path, { force: true, projectPath })
   expect(await listBranches()).toEqual(['main'])
+})
+
+test('Nothing is merged without room on the disk', async () => {
+  const worktree = await create('work')
+  repository.commit({ 'a.txt': 'two' }, worktree.path)
+  vi.mocked(statfs).mockResolvedValueOnce(Object.assign(await statfs(projectPath), { blocks: 1000, bavail: 1 }))
+  await expect(merge(worktree)).rejects.toThrow('The disk is full')
+  expect(await merge(worktree)).toMatchObject({ merged: true })
 })
 
 test('An interrupted removal is finished by the next one', async () => {

@@ -12,6 +12,7 @@ import { addSubmodules } from './addSubmodules.ts'
 import { findOverwritten } from './findOverwritten.ts'
 import { emptyWithoutRepository, readBranch, refuseWithoutGit, unlessRefused } from './findPlace.ts'
 import { countOwnCommits, findIgnored, listChanges } from './findWork.ts'
+import { hasRoom } from './hasRoom.ts'
 import { refuseMadeRepositories } from './madeRepositories.ts'
 import { exists } from './moveFolder.ts'
 import { isSameFolder, readRegistrations, type Registration } from './registrations.ts'
@@ -412,9 +413,10 @@ async function findBaseCheckout(checkout: string, baseBranch: string): Promise<s
   return root
 }
 
-/** Refuses a merge with conflicts, or one that would overwrite files of the person's that git does not track. */
+/** Refuses a merge with conflicts, without room on the disk, or over files of the person's that git does not track. */
 async function refuseLosses(root: string, branch: string, baseBranch: string): Promise<void> {
   const tree = await foreseeMerge(root, branch, baseBranch)
+  if (tree && !(await hasRoom(root, 'HEAD', tree))) throw localizedError('The disk is full.', 'common.diskFull')
   const files = (await findOverwritten(root, { source: `refs/heads/${branch}`, tree })).join(', ')
   if (files === '') return
   throw localizedError(`"${branch}" would overwrite files in ${root}: ${files}`, 'worktree.unsaved', { files })
