@@ -1,5 +1,6 @@
 import type { AgentRuntimeHooks, AgentRuntimeSnapshot, SessionExtension } from '@loomdesk/engine-agents'
 import {
+  type AgentMessage,
   CORE_TELEMETRY_EVENTS,
   type HookEvent,
   leveledLog,
@@ -120,11 +121,7 @@ export function createHookConfigFileHooks({
     },
     async beforeModel({ snapshot }) {
       const key = keyOf(snapshot)
-      // An agent that goes on by itself after a restart finds older ones, of which hooks have heard.
-      const lastAnswer = snapshot.messages.findLastIndex(({ role }) => role === 'assistant')
-      const prompt = snapshot.messages
-        .slice(lastAnswer + 1)
-        .findLast(({ role, metadata }) => role === 'user' && !metadata?.internal && metadata?.kind === undefined)
+      const prompt = findNewPrompt(snapshot)
       if (prompt && toldPrompts.get(key) !== prompt.id) {
         toldPrompts.set(key, prompt.id)
         void runAside('prompt_submit', snapshot, () => describePrompt(prompt, stripNotes))
@@ -152,6 +149,14 @@ export function createHookConfigFileHooks({
       } else if (error) void runAside('agent_error', snapshot, () => describeError(result, error))
     },
   }
+}
+
+function findNewPrompt({ messages }: AgentRuntimeSnapshot): AgentMessage | undefined {
+  // An agent that goes on by itself after a restart finds older ones, of which hooks have heard.
+  const lastAnswer = messages.findLastIndex(({ role }) => role === 'assistant')
+  return messages
+    .slice(lastAnswer + 1)
+    .findLast(({ role, metadata }) => role === 'user' && !metadata?.internal && metadata?.kind === undefined)
 }
 
 const MAX_DEFERRED_MESSAGES = 100

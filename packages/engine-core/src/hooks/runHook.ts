@@ -3,7 +3,7 @@ import type { BeforeToolControl } from '@loomdesk/engine-agents'
 import { formatError, type HookStatus, LONGEST_DELAY_MS } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import { executableCandidates, getUserEnvironment, isExecutableFile } from '../sandbox/index.ts'
-import { createRollingCollector, runProcess } from '../shell/index.ts'
+import { createRollingCollector, type ProcessEnd, runProcess } from '../shell/index.ts'
 import { mergeHookControls, readHookAnswer, shortenContext } from './hookControl.ts'
 
 export interface HookPlace {
@@ -76,31 +76,34 @@ export async function runHook(
       signal ? AbortSignal.any([signal, timeout.signal]) : timeout.signal,
     )
     const [text, errors] = read()
+    if (!end.wasStopped) return readHookEnd(end, text, errors)
     const output = text + errors
-    if (end.wasStopped) {
-      return signal?.aborted
-        ? { status: 'stopped', output }
-        : { status: 'timed_out', error: `no end within ${timeoutMs / 1000} s`, output }
-    }
-    const { exitCode, exitSignal } = end
-    if (exitCode === null) return { status: 'failed', error: `ended by ${exitSignal}`, output }
-    const refusal = exitCode === REFUSAL ? { cancel: true, context: shortenContext(errors.trim()) } : undefined
-    const answer = readHookAnswer(text)
-    const control = mergeHookControls(answer.control, refusal)
-    const isFailure = exitCode !== 0 && !refusal
-    const error = isFailure ? `exit code ${exitCode}: ${errors.trim()}` : answer.error
-    return {
-      status: 'completed',
-      exitCode,
-      ...(control && { control }),
-      ...(error !== undefined && { error }),
-      output,
-    }
+    return signal?.aborted
+      ? { status: 'stopped', output }
+      : { status: 'timed_out', error: `no end within ${timeoutMs / 1000} s`, output }
   } catch (error) {
     if (signal?.aborted) return { status: 'stopped', output: '' }
     return { status: 'failed', error: formatSpawnError(error, command), output: read().join('') }
   } finally {
     clearTimeout(timer)
+  }
+}
+
+/** What a hook decides that has ended by itself: its last line says it, or its exit code refuses. */
+function readHookEnd({ exitCode, exitSignal }: ProcessEnd, text: string, errors: string): HookResult {
+  const output = text + errors
+  if (exitCode === null) return { status: 'failed', error: `ended by ${exitSignal}`, output }
+  const refusal = exitCode === REFUSAL ? { cancel: true, context: shortenContext(errors.trim()) } : undefined
+  const answer = readHookAnswer(text)
+  const control = mergeHookControls(answer.control, refusal)
+  const isFailure = exitCode !== 0 && !refusal
+  const error = isFailure ? `exit code ${exitCode}: ${errors.trim()}` : answer.error
+  return {
+    status: 'completed',
+    exitCode,
+    ...(control && { control }),
+    ...(error !== undefined && { error }),
+    output,
   }
 }
 

@@ -85,17 +85,14 @@ function searchPlace(
       refused.push({ place, path: start, problem: { reason: 'many' } })
       return
     }
-    if (path !== start && skillFolders.has(realPath)) {
+    const skillStats = path === start ? undefined : statKnownSkill(realPath)
+    if (skillStats) {
       const skill = realPath + SKILL_ENDING
-      const stats = lstatSync(skill, { throwIfNoEntry: false })
-      if (stats?.isFile()) {
-        if (isWanted('SKILL.md') && !visited.has(skill)) {
-          files.push({ place, path: path + SKILL_ENDING, realPath: skill, stats })
-        }
-        visited.add(skill)
-        return
+      if (isWanted('SKILL.md') && !visited.has(skill)) {
+        files.push({ place, path: path + SKILL_ENDING, realPath: skill, stats: skillStats })
       }
-      skillFolders.delete(realPath)
+      visited.add(skill)
+      return
     }
     const stats = statSync(realPath, { throwIfNoEntry: false })
     if (stats?.isFile() && isWanted(basename(path))) files.push({ place, path, realPath, stats })
@@ -115,6 +112,15 @@ function searchPlace(
     }
   }
   visit(start)
+}
+
+/** Looks at the skill that a folder held the last time. Nothing when it held none, or no longer does. */
+function statKnownSkill(folder: string): Stats | undefined {
+  if (!skillFolders.has(folder)) return undefined
+  const stats = lstatSync(folder + SKILL_ENDING, { throwIfNoEntry: false })
+  if (stats?.isFile()) return stats
+  skillFolders.delete(folder)
+  return undefined
 }
 
 function findRealPath(path: string): string | undefined {
