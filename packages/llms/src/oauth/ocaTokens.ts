@@ -14,8 +14,6 @@ import { limitRequest, describeProblem, postSecretly, requireSafeAddress, requir
 import { getValidCredentials, type Telemetry, type ValidityOptions } from './validCredentials.ts'
 
 const DEFAULT_HTTP_TIMEOUT_MS = 30_000
-const DEFAULT_REFRESH_BUFFER_MS = 5 * 60_000
-const DEFAULT_RETRYABLE_TOKEN_GRACE_MS = 30_000
 /** How long the usual endpoint is assumed after a failed discovery. */
 const DISCOVERY_ERROR_FALLBACK_TTL_MS = 60_000
 const ONE_HOUR_MS = 60 * 60_000
@@ -94,8 +92,8 @@ export function getValidOcaCredentials(
   { refreshBufferMs, retryableTokenGraceMs, telemetry, ...requests }: OcaProviderOptions = {},
 ): Promise<OAuthCredentials | undefined> {
   return getValidCredentials(current, {
-    refreshBufferMs: refreshBufferMs ?? DEFAULT_REFRESH_BUFFER_MS,
-    retryableTokenGraceMs: retryableTokenGraceMs ?? DEFAULT_RETRYABLE_TOKEN_GRACE_MS,
+    refreshBufferMs,
+    retryableTokenGraceMs,
     ...withoutUndefined(options),
     providerName: 'oca',
     telemetry,

@@ -5,8 +5,6 @@ import { describeProblem, postSecretly, requireSetting } from './tokenRequest.ts
 import { getValidCredentials, type Telemetry, type ValidityOptions } from './validCredentials.ts'
 
 export const DEFAULT_HTTP_TIMEOUT_MS = 30_000
-const DEFAULT_REFRESH_BUFFER_MS = 5 * 60_000
-const DEFAULT_RETRYABLE_TOKEN_GRACE_MS = 30_000
 
 /** Below the address of the account service. */
 const DEFAULT_AUTH_ENDPOINTS = {
@@ -81,9 +79,7 @@ export function getValidTarvoCredentials(
   options: ValidityOptions = {},
 ): Promise<OAuthCredentials | undefined> {
   return getValidCredentials(current, {
-    refreshBufferMs: DEFAULT_REFRESH_BUFFER_MS,
-    retryableTokenGraceMs: DEFAULT_RETRYABLE_TOKEN_GRACE_MS,
-    ...withoutUndefined(options),
+    ...options,
     providerName: providerOptions.provider ?? 'tarvo',
     telemetry: providerOptions.telemetry,
     refresh: (credentials) => refreshTarvoToken(credentials, providerOptions),

@@ -2,10 +2,7 @@ import { withFileLock } from '@loomdesk/engine-shared/storage'
 import { getProviderAuthHandler, type ProviderAuthHandler } from './authHandlers.ts'
 import type { CredentialStore, StoredSignIn } from './credentialStore.ts'
 import { isCredentialLikelyExpired, type OAuthCredentials } from './credentials.ts'
-import type { Telemetry } from './validCredentials.ts'
-
-/** At least as long as the buffer of each provider, so that nobody refreshes outside of the lock. */
-const REFRESH_BUFFER_MS = 5 * 60_000
+import { REFRESH_BUFFER_MS, type Telemetry } from './validCredentials.ts'
 
 /** Longer than a refresh may take. */
 const REFRESH_WAIT_MS = 2 * 60_000

@@ -2,6 +2,10 @@ import { captureAuthLoggedOut, type TelemetryService } from '@loomdesk/engine-sh
 import { isCredentialLikelyExpired, type OAuthCredentials } from './credentials.ts'
 import { OAuthTokenError } from './tokenError.ts'
 
+/** At least as long as the buffer of each provider, so that nobody refreshes outside of the token manager's lock. */
+export const REFRESH_BUFFER_MS = 5 * 60_000
+const RETRYABLE_TOKEN_GRACE_MS = 30_000
+
 export interface ValidityOptions {
   /** How long before their end credentials are refreshed. */
   refreshBufferMs?: number
@@ -25,7 +29,14 @@ interface Rule extends ValidityOptions {
  */
 export async function getValidCredentials(
   current: OAuthCredentials | undefined,
-  { refreshBufferMs = 0, retryableTokenGraceMs = 0, forceRefresh, providerName, telemetry, refresh }: Rule,
+  {
+    refreshBufferMs = REFRESH_BUFFER_MS,
+    retryableTokenGraceMs = RETRYABLE_TOKEN_GRACE_MS,
+    forceRefresh,
+    providerName,
+    telemetry,
+    refresh,
+  }: Rule,
 ): Promise<OAuthCredentials | undefined> {
   if (!current || (!forceRefresh && !isCredentialLikelyExpired(current, refreshBufferMs))) return current
   try {
