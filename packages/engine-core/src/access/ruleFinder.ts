@@ -43,7 +43,8 @@ export function createRuleFinder(
     ])
 }
 
-function isNamed({ pattern }: PathRule): boolean {
+/** Whether a rule covers every file and folder of a name, wherever it lies. */
+export function isNamed({ pattern }: Pick<PathRule, 'pattern'>): boolean {
   return !pattern.includes('/') && basename(pattern) === pattern
 }
 

@@ -63,10 +63,12 @@ test('an agent sees no file that it may not read', async () => {
   const glob = createGlobExecutor({ scope: () => scope })
   expect(await glob('**/*.ts', root, context)).toContain('Found 3 files')
 
-  scope.rules.push({ kind: 'read', pattern: join(root, 'secret/**'), action: 'ask', origin: 'user' })
-  expect(await glob('**/*.ts', root, context)).toBe(
-    `Found 2 files matching pattern: **/*.ts\n\n${join(root, 'a.ts')}\n${join(root, 'c.ts')}`,
-  )
+  for (const pattern of [join(root, 'secret/**'), 'secret']) {
+    scope.rules = [{ kind: 'read', pattern, action: 'ask', origin: 'system' }]
+    expect(await glob('**/*.ts', root, context)).toBe(
+      `Found 2 files matching pattern: **/*.ts\n\n${join(root, 'a.ts')}\n${join(root, 'c.ts')}`,
+    )
+  }
   scope.rules = []
   scope.readRoots = [{ path: join(root, 'c.ts'), origin: 'grant', fileOnly: true }]
   expect(await glob('**/*.ts', root, context)).toBe(`Found 1 file matching pattern: **/*.ts\n\n${join(root, 'c.ts')}`)

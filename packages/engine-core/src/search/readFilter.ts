@@ -3,6 +3,7 @@ import { isPathInside } from '@loomdesk/engine-shared'
 import {
   createLinkFollower,
   createPathJudge,
+  isNamed,
   matchingRoot,
   parsePathPattern,
   resolveRealPath,
@@ -32,6 +33,7 @@ function concerns(folder: string): (rule: PathRule) => boolean {
   const followLinks = createLinkFollower()
   return ({ kind, pattern }) => {
     if (kind === 'write') return false
+    if (isNamed({ pattern })) return true
     const { root } = parsePathPattern(pattern)
     const realRoot = followLinks(root)
     return root === '/' || isPathInside(folder, realRoot) || isPathInside(realRoot, folder)
