@@ -483,8 +483,8 @@ export class BackgroundJobService {
 
 /** Answers where the folder really lies, and fails when that is outside of the root. */
 export function validateWorkspaceCwd(cwd: string, workspaceRoot?: string): string {
-  const folder = realpathSync(cwd)
-  if (workspaceRoot !== undefined && !isPathInside(realpathSync(workspaceRoot), folder)) {
+  const folder = realpathSync.native(cwd)
+  if (workspaceRoot !== undefined && !isPathInside(realpathSync.native(workspaceRoot), folder)) {
     throw new Error('background job cwd must remain inside the session workspace')
   }
   if (!statSync(folder).isDirectory()) throw new Error('background job cwd must be a directory')

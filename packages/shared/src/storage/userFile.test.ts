@@ -2,6 +2,7 @@ import {
   chmodSync,
   ftruncateSync,
   linkSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   statSync,
@@ -45,6 +46,16 @@ test("a person's file keeps its identity, links and permissions", () => {
   expect([script, hardLink, symbolicLink].map((path) => readFileSync(path, 'utf8'))).toEqual(Array(3).fill('short'))
   expect(statSync(script).mode & 0o777).toBe(0o755)
   expect(readdirSync(folder)).toEqual(['hard', 'script.sh', 'symbolic'])
+})
+
+test.skipIf(process.platform === 'win32')('a link that passes through another one leads where the system goes', () => {
+  mkdirSync(join(folder, 'dotfiles', 'editor'), { recursive: true })
+  symlinkSync('dotfiles/editor', join(folder, 'editor'))
+  symlinkSync('editor/../config.json', join(folder, 'link'))
+  const meant = join(folder, 'dotfiles', 'config.json')
+  for (const path of [meant, file]) writeFileSync(path, 'old')
+  writeFileAtomicPreservingMode(join(folder, 'link'), 'new')
+  expect([meant, file].map((path) => readFileSync(path, 'utf8'))).toEqual(['new', 'old'])
 })
 
 test('the old contents survive a full disk, before and during the rewrite', () => {

@@ -30,7 +30,8 @@ export function writeFileAtomicPreservingMode(path: string, contents: string | U
     replaceFile(path, temporaryPath(path), contents)
     return
   }
-  const target = realpathSync(path)
+  // Without `native`, Node.js resolves ".." in the target of a link as text, and another file would be changed.
+  const target = realpathSync.native(path)
   const fd = openSync(target, 'r+')
   try {
     const previous = readFileSync(fd)
