@@ -35,59 +35,65 @@ const macCommands: Readonly<Record<string, string>> = {
 }
 
 const buttons = ['left', 'middle', 'right', 'back', 'forward'] as const
-/** By the sum of those that are held. */
+/** The button that a move names, by the sum of the buttons that are held. */
 const heldButtons = [undefined, 'left', 'right', undefined, 'middle'] as const
 
-/** The one that shows the page now. Another may still be closing, as the panel does where it lies over the conversation. */
+/** The canvas that shows the page now. Another one may still be closing, as the panel does where it lies over the conversation. */
 let shownOn: HTMLCanvasElement | undefined
+
+/** What the steps of `showPage` share. Each ends with the signal. */
+interface Surface extends SurfaceNeeds {
+  /** The size for which the page draws itself. */
+  size: PageSize
+  signal: AbortSignal
+}
 
 /**
  * Shows the page in view as if it stood in the window: draws its pictures, and hands it what the person does there. Answers a
  * function that ends it.
  */
-export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onField }: SurfaceNeeds): () => void {
+export function showPage(needs: SurfaceNeeds): () => void {
+  const { sessionId, canvas, fixedSize } = needs
   const ending = new AbortController()
-  const context = canvas.getContext('2d')!
-  let size = fixedSize ?? { width: 0, height: 0 }
-
-  const tell = <Channel extends 'browser:mouse' | 'browser:key'>(
-    channel: Channel,
-    input: ChannelInput<Channel>['input'],
-  ): Promise<PageReaction> =>
-    // The page may have closed, which the tabs tell.
-    invoke(channel, { sessionId, input } as ChannelInput<Channel>).then(
-      (reaction) => {
-        if (reaction.field) onField(locateField(reaction.field))
-        return reaction
-      },
-      () => ({}),
-    )
-
-  const locateField = (field: PageField): PageField => {
-    const { x, y, width, height } = field.bounds
-    const scale = canvas.clientWidth / size.width
-    const bounds = {
-      x: canvas.offsetLeft + x * scale,
-      y: canvas.offsetTop + y * scale,
-      width: width * scale,
-      height: height * scale,
-    }
-    return { ...field, bounds }
-  }
-
+  const surface: Surface = { ...needs, size: fixedSize ?? { width: 0, height: 0 }, signal: ending.signal }
   shownOn = canvas
-  void invoke('browser:attach', { sessionId })
+  unlessClosed(invoke('browser:attach', { sessionId }))
+  followPlace(surface)
+  drawPictures(surface)
+  handOverPointer(surface)
+  handOverKeys(surface)
+  return () => {
+    ending.abort()
+    // A choice left open would keep the next one from starting.
+    unlessClosed(invoke('browser:cancelPickElement', { sessionId }))
+    if (shownOn === canvas) unlessClosed(invoke('browser:detach', { sessionId }))
+  }
+}
+
+/** Requests of a page that has closed meanwhile fail. The tabs tell of that. */
+function unlessClosed(request: Promise<unknown>): void {
+  request.catch(() => {})
+}
+
+/** Tells the main process where the page stands in the window, and how much room it has. */
+function followPlace(surface: Surface): void {
+  const { sessionId, place, zoom, fixedSize, signal } = surface
   const resizing = new ResizeObserver(() => {
     const { x, y, width, height } = place.getBoundingClientRect()
     // Hidden for a moment, for example while a tab of the panel changes.
     if (width < 1 || height < 1) return
     const bounds = { x: x * zoom, y: y * zoom, width: width * zoom, height: height * zoom }
-    if (!fixedSize) size = bounds
-    void invoke('browser:setBounds', { sessionId, ...bounds })
+    if (!fixedSize) surface.size = bounds
+    unlessClosed(invoke('browser:setBounds', { sessionId, ...bounds }))
   })
   resizing.observe(place)
+  signal.addEventListener('abort', () => resizing.disconnect())
+}
+
+function drawPictures({ sessionId, canvas, signal }: Surface): void {
+  const context = canvas.getContext('2d')!
   const askForNext = () => {
-    if (!ending.signal.aborted) void invoke('browser:drawn', { sessionId })
+    if (!signal.aborted) unlessClosed(invoke('browser:drawn', { sessionId }))
   }
   const draw = (picture: ImageBitmap) => {
     if (canvas.width !== picture.width) canvas.width = picture.width
@@ -100,16 +106,50 @@ export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onFi
     const [picture] = await Promise.allSettled([createImageBitmap(new Blob([data])), last])
     if (picture.status === 'fulfilled') draw(picture.value)
     // Only now another one may come: a slow window gets fewer pictures, never old ones, and one that nobody sees none.
-    if (document.hidden)
-      document.addEventListener('visibilitychange', askForNext, { once: true, signal: ending.signal })
+    if (document.hidden) document.addEventListener('visibilitychange', askForNext, { once: true, signal })
     else askForNext()
   }
   let last: Promise<void> | undefined
   const stopPictures = onPicture((data) => {
     last = show(data, last)
   })
+  signal.addEventListener('abort', stopPictures)
+}
 
+/** Hands the page what the person does there, and answers what it makes of that. */
+async function tell<Channel extends 'browser:mouse' | 'browser:key'>(
+  surface: Surface,
+  channel: Channel,
+  input: ChannelInput<Channel>['input'],
+): Promise<PageReaction> {
+  const { sessionId, onField } = surface
+  try {
+    const reaction = await invoke(channel, { sessionId, input } as ChannelInput<Channel>)
+    if (reaction.field) onField(locateField(surface, reaction.field))
+    return reaction
+  } catch {
+    // The page may have closed, which the tabs tell.
+    return {}
+  }
+}
+
+function locateField({ canvas, size }: Surface, field: PageField): PageField {
+  const { x, y, width, height } = field.bounds
+  const scale = canvas.clientWidth / size.width
+  const bounds = {
+    x: canvas.offsetLeft + x * scale,
+    y: canvas.offsetTop + y * scale,
+    width: width * scale,
+    height: height * scale,
+  }
+  return { ...field, bounds }
+}
+
+function handOverPointer(surface: Surface): void {
+  const { canvas, keys } = surface
+  const listen = listenOn(canvas, surface.signal)
   const readMouse = (type: PageMouseInput['type'], event: MouseEvent): PageMouseInput => {
+    const { size } = surface
     const box = canvas.getBoundingClientRect()
     const isPress = type === 'mousePressed' || type === 'mouseReleased'
     return {
@@ -134,80 +174,73 @@ export function showPage({ sessionId, place, canvas, keys, zoom, fixedSize, onFi
     while (nextMove) {
       const input = readMouse('mouseMoved', nextMove)
       nextMove = undefined
-      const { cursor } = await tell('browser:mouse', input)
+      const { cursor } = await tell(surface, 'browser:mouse', input)
       if (cursor !== undefined) canvas.style.cursor = cursor
     }
     isMoving = false
   }
-
-  const listen = <Name extends keyof HTMLElementEventMap>(
-    element: HTMLElement,
-    name: Name,
-    listener: (event: HTMLElementEventMap[Name]) => void,
-  ) => element.addEventListener(name, listener, { signal: ending.signal, passive: false })
-
   const scroll = (event: MouseEvent, deltaX: number, deltaY: number) =>
-    void tell('browser:mouse', { ...readMouse('mouseWheel', event), deltaX, deltaY })
+    void tell(surface, 'browser:mouse', { ...readMouse('mouseWheel', event), deltaX, deltaY })
+
   /** Where the finger was last that moves the page. */
   let finger: PointerEvent | undefined
-  listen(canvas, 'pointerdown', (event) => {
+  listen('pointerdown', (event) => {
     canvas.setPointerCapture(event.pointerId)
     if (event.pointerType === 'touch') finger = event
   })
-  listen(canvas, 'pointermove', (event) => {
+  listen('pointermove', (event) => {
     if (event.pointerId !== finger?.pointerId) return
     scroll(event, finger.clientX - event.clientX, finger.clientY - event.clientY)
     finger = event
   })
-  listen(canvas, 'pointerup', () => (finger = undefined))
-  listen(canvas, 'mousedown', (event) => {
+  listen('pointerup', () => (finger = undefined))
+  listen('mousedown', (event) => {
     event.preventDefault()
     keys.focus({ preventScroll: true })
-    void tell('browser:mouse', readMouse('mousePressed', event))
+    void tell(surface, 'browser:mouse', readMouse('mousePressed', event))
   })
-  listen(canvas, 'mouseup', (event) => void tell('browser:mouse', readMouse('mouseReleased', event)))
-  listen(canvas, 'mousemove', (event) => void move(event))
-  listen(canvas, 'contextmenu', (event) => event.preventDefault())
-  listen(canvas, 'wheel', (event) => {
+  listen('mouseup', (event) => void tell(surface, 'browser:mouse', readMouse('mouseReleased', event)))
+  listen('mousemove', (event) => void move(event))
+  listen('contextmenu', (event) => event.preventDefault())
+  listen('wheel', (event) => {
     event.preventDefault()
     // Some mice count lines.
     const unit = event.deltaMode === WheelEvent.DOM_DELTA_LINE ? 40 : 1
     scroll(event, event.deltaX * unit, event.deltaY * unit)
   })
+}
 
+function handOverKeys(surface: Surface): void {
+  const { sessionId, keys } = surface
+  const listen = listenOn(keys, surface.signal)
   const insert = (text: string) => {
-    if (text) void invoke('browser:insertText', { sessionId, text })
+    if (text) unlessClosed(invoke('browser:insertText', { sessionId, text }))
     keys.value = ''
   }
-  listen(keys, 'keydown', (event) => {
+  listen('keydown', (event) => {
     const isCommand = event.ctrlKey || event.metaKey
     // These come as text.
     if (event.defaultPrevented || event.isComposing || event.key === 'Process' || event.key === 'Dead') return
     if (isCommand && event.key.toLowerCase() === 'v') return
     event.preventDefault()
-    if (isCommand && /^[cx]$/i.test(event.key)) void copySelection(sessionId)
-    void tell('browser:key', readKey(event))
+    if (isCommand && /^[cx]$/i.test(event.key)) void tellFailure(copySelection(sessionId), i18n.t('browser.failed'))
+    void tell(surface, 'browser:key', readKey(event))
   })
-  listen(keys, 'keyup', (event) => void tell('browser:key', readKey(event)))
-  listen(keys, 'paste', (event) => {
+  listen('keyup', (event) => void tell(surface, 'browser:key', readKey(event)))
+  listen('paste', (event) => {
     event.preventDefault()
-    if (event.clipboardData) {
-      void tellFailure(pasteIntoPage(sessionId, event.clipboardData), i18n.t('browser.failed'))
-    }
+    if (!event.clipboardData) return
+    void tellFailure(pasteIntoPage(sessionId, event.clipboardData), i18n.t('browser.failed'))
   })
-  listen(keys, 'compositionend', (event) => insert(event.data))
-  listen(keys, 'input', (event) => {
+  listen('compositionend', (event) => insert(event.data))
+  listen('input', (event) => {
     if (!event.isComposing) insert(keys.value)
   })
+}
 
-  return () => {
-    ending.abort()
-    resizing.disconnect()
-    stopPictures()
-    // A choice left open would keep the next one from starting.
-    invoke('browser:cancelPickElement', { sessionId }).catch(() => {})
-    if (shownOn === canvas) void invoke('browser:detach', { sessionId })
-  }
+function listenOn(element: HTMLElement, signal: AbortSignal) {
+  return <Name extends keyof HTMLElementEventMap>(name: Name, listener: (event: HTMLElementEventMap[Name]) => void) =>
+    element.addEventListener(name, listener, { signal, passive: false })
 }
 
 function readKey(event: KeyboardEvent): PageKeyInput {
