@@ -27,7 +27,6 @@ export class Recording {
     this.#stream = stream
     this.#ear.fftSize = LATEST_SAMPLES
     this.#context.createMediaStreamSource(stream).connect(this.#ear)
-    this.#looking = setInterval(() => this.#listen(), LOOK_EVERY_MS)
     this.#recorder = new MediaRecorder(stream, { audioBitsPerSecond: BITS_PER_SECOND })
     this.#recorder.ondataavailable = ({ data }) => this.#parts.push(data)
     this.#recorder.onstop = () => {
@@ -36,6 +35,8 @@ export class Recording {
       onEnd(speech, this.#hasSound)
     }
     this.#recorder.start()
+    // Last, since nobody would end them if the microphone had gone away by now.
+    this.#looking = setInterval(() => this.#listen(), LOOK_EVERY_MS)
     this.#timer = setTimeout(() => this.end(), DICTATION_MAX_DURATION_MS)
   }
 
