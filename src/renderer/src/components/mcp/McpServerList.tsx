@@ -29,8 +29,13 @@ export function McpServerList({ servers, statuses, file, onChange, onOpen }: Mcp
   }
   const signIn = async (serverName: string) => {
     setNote(t('mcp.signingIn'))
-    const { authorized, message } = await invoke('mcp:oauthAuthorize', { serverName })
-    setNote(authorized ? undefined : translateMessage(message))
+    try {
+      const { authorized, message } = await invoke('mcp:oauthAuthorize', { serverName })
+      setNote(authorized ? undefined : translateMessage(message))
+    } catch (error) {
+      setNote(undefined)
+      throw error
+    }
     await onChange()
   }
   return (

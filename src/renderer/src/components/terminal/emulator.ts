@@ -5,7 +5,7 @@ import { type ITheme, Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { i18n } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { newId } from '../../store/index.ts'
+import { newId, tellFailure } from '../../store/index.ts'
 
 export interface EmulatorNeeds {
   /** The pseudo-terminal that it shows, if there is one already. */
@@ -147,7 +147,7 @@ export class Emulator {
     if (!event.ctrlKey || !event.shiftKey || event.code !== 'KeyC') return false
     event.preventDefault()
     if (event.type === 'keydown' && this.#terminal.hasSelection()) {
-      void navigator.clipboard.writeText(this.#terminal.getSelection())
+      void tellFailure(navigator.clipboard.writeText(this.#terminal.getSelection()), i18n.t('common.copyFailed'))
     }
     return true
   }
