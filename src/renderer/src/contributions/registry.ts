@@ -5,7 +5,7 @@ import type { LucideIcon } from 'lucide-react'
 import type { ComponentType } from 'react'
 import type { TranscriptProps } from '../components/chat/Transcript.tsx'
 import type { ComposerSettings } from '../components/sessions/turnSettings.ts'
-import type { Store } from '../store/index.ts'
+import { joinStops, type Store } from '../store/index.ts'
 import type { Availability } from './availability.ts'
 import type { ProjectItemKind } from './projectItems.ts'
 import type { SettingsSectionId } from './settingsSections.ts'
@@ -225,8 +225,5 @@ export const contributed = (): readonly Contribution[] => all
 
 /** Calls back when something has changed that decides whether a contributed thing is there. */
 export function followContributed(listener: () => void): () => void {
-  const stops = all.flatMap(({ follows }) => follows ?? []).map((store) => store.subscribe(listener))
-  return () => {
-    for (const stop of stops) stop()
-  }
+  return joinStops(all.flatMap(({ follows }) => follows ?? []).map((store) => store.subscribe(listener)))
 }

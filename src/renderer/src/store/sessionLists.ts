@@ -1,5 +1,6 @@
 import type { EventEnvelope } from '@loomdesk/ipc'
 import { onEvent, onReconnect } from '../ipc/index.ts'
+import { joinStops } from './joinStops.ts'
 import { Store, useStore } from './store.ts'
 
 interface Source<Item> {
@@ -22,7 +23,7 @@ export class SessionLists<Item> {
   constructor(source: Source<Item>) {
     this.#source = source
     this.store = new Store({}, () => {
-      const stops = [
+      const stop = joinStops([
         onEvent((event) => {
           const item = source.pick(event)
           if (item) this.#update(item)
@@ -30,9 +31,9 @@ export class SessionLists<Item> {
         onReconnect(() => {
           for (const sessionId of this.#asked) void this.#read(sessionId)
         }),
-      ]
+      ])
       return () => {
-        for (const stop of stops) stop()
+        stop()
         // Nobody hears of changes from now on.
         this.#asked.clear()
       }

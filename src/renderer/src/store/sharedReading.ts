@@ -1,5 +1,6 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { onReconnect } from '../ipc/index.ts'
+import { joinStops } from './joinStops.ts'
 import { Store } from './store.ts'
 
 export interface ReadingState<Value> {
@@ -22,11 +23,9 @@ export class SharedReading<Value> {
   /** The first listener has the value read again, since nobody followed it before. */
   readonly #state = new Store<ReadingState<Value>>({ value: undefined, error: null }, () => {
     const reload = () => void this.reload()
-    const stops = [onReconnect(reload), this.#needs.follow?.(reload)]
+    const stop = joinStops([onReconnect(reload), this.#needs.follow?.(reload)])
     reload()
-    return () => {
-      for (const stop of stops) stop?.()
-    }
+    return stop
   })
   readonly getState = this.#state.getState
   readonly subscribe = this.#state.subscribe

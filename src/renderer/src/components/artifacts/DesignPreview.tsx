@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { SharedReading, useStore } from '../../store/index.ts'
+import { joinStops, SharedReading, useStore } from '../../store/index.ts'
 import { ShownReading } from '../documents/ShownReading.tsx'
 import { PanelPage } from '../documents/PanelPage.tsx'
 import { followArtifacts } from './artifactFolder.ts'
@@ -24,8 +24,7 @@ export function DesignPreview({ sessionId, designId, artifactId, name, onBack }:
       new SharedReading({
         read: () => invoke('designs:compose', { sessionId, designId, ...(artifactId !== undefined && { artifactId }) }),
         follow(onChange) {
-          const stops = [followArtifacts(onChange), onEvent(({ kind }) => kind === 'designs-changed' && onChange())]
-          return () => stops.forEach((stop) => stop())
+          return joinStops([followArtifacts(onChange), onEvent(({ kind }) => kind === 'designs-changed' && onChange())])
         },
       }),
   )

@@ -1,7 +1,7 @@
 import type { ArtifactCategory, UnreadablePackage, ArtifactScope, DesignListing } from '@loomdesk/ipc/areas/artifacts'
 import { ARTIFACT_UI_ACTIONS } from '@loomdesk/ipc/constants/artifacts'
 import { invoke, onEvent, translateMessage } from '../../ipc/index.ts'
-import { onReturn, SharedReading, storePerKey } from '../../store/index.ts'
+import { joinStops, onReturn, SharedReading, storePerKey } from '../../store/index.ts'
 import type { ShelvedArtifact } from './shelf.ts'
 
 const { projectView } = ARTIFACT_UI_ACTIONS
@@ -43,8 +43,7 @@ const designs = storePerKey(
     new SharedReading<DesignListing>({
       read: () => invoke('designs:list', JSON.parse(key) as ArtifactScope),
       follow(onChange) {
-        const stops = [onReturn(onChange), onEvent(({ kind }) => kind === 'designs-changed' && onChange())]
-        return () => stops.forEach((stop) => stop())
+        return joinStops([onReturn(onChange), onEvent(({ kind }) => kind === 'designs-changed' && onChange())])
       },
     }),
 )
@@ -54,8 +53,7 @@ export const designsOf = (view: ArtifactScope): SharedReading<DesignListing> => 
 
 /** Other programs change them too, such as git: that shows when the person comes back. */
 export function followArtifacts(onChange: () => void): () => void {
-  const stops = [onReturn(onChange), onEvent(({ kind }) => kind === 'artifacts-changed' && onChange())]
-  return () => stops.forEach((stop) => stop())
+  return joinStops([onReturn(onChange), onEvent(({ kind }) => kind === 'artifacts-changed' && onChange())])
 }
 
 /** Says which file it is, and what is wrong with it. */

@@ -1,4 +1,5 @@
 import { invoke } from '../../ipc/index.ts'
+import { joinStops } from '../../store/index.ts'
 import { createSessionPresence } from '../documents/sessionPresence.ts'
 import { followArtifacts } from './artifactFolder.ts'
 import { followDeliverables } from './sessionDeliverables.ts'
@@ -14,7 +15,6 @@ export const sessionArtifacts = createSessionPresence({
     return found.some((answer) => answer.status === 'fulfilled' && answer.value.length > 0)
   },
   follow(onChange) {
-    const stops = [followArtifacts(() => onChange()), followDeliverables(onChange)]
-    return () => stops.forEach((stop) => stop())
+    return joinStops([followArtifacts(() => onChange()), followDeliverables(onChange)])
   },
 })

@@ -1,6 +1,6 @@
 import type { SessionDeliverable } from '@loomdesk/ipc/areas/deliverables'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { onReturn, SharedReading, storePerKey } from '../../store/index.ts'
+import { joinStops, onReturn, SharedReading, storePerKey } from '../../store/index.ts'
 
 /** What the tools of a session have kept for the person. */
 export const sessionDeliverablesOf = storePerKey(
@@ -13,9 +13,8 @@ export const sessionDeliverablesOf = storePerKey(
 
 /** Calls back with the session whose tools have kept something, or without one when it may be any. */
 export function followDeliverables(onChange: (sessionId?: string) => void): () => void {
-  const stops = [
+  return joinStops([
     onReturn(() => onChange()),
     onEvent(({ kind, sessionId }) => kind === 'deliverables-changed' && onChange(sessionId)),
-  ]
-  return () => stops.forEach((stop) => stop())
+  ])
 }

@@ -2,7 +2,7 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ApprovalAnswer } from '@loomdesk/ipc/areas/approval'
 import type { SessionSnapshot } from '@loomdesk/ipc/areas/session'
 import type { invoke as invokeChannel } from '../../ipc/index.ts'
-import { Store } from '../../store/index.ts'
+import { joinStops, Store } from '../../store/index.ts'
 import type { LiveRun, RunRecord } from '../sessions/index.ts'
 import { wasAnswered } from '../ui/wasAnswered.ts'
 import { stabilizeLine, groupTimelineActivity } from './activity.ts'
@@ -62,12 +62,12 @@ export class SessionChatStore {
       readError: null,
     }
     this.#state = new Store<SessionChat>(state, () => {
-      const stops = [run.subscribe(() => this.#followRun()), run.watch()]
+      const stop = joinStops([run.subscribe(() => this.#followRun()), run.watch()])
       this.#hasListeners = true
       void this.reload()
       return () => {
         this.#hasListeners = false
-        for (const stop of stops) stop()
+        stop()
         clearTimeout(this.#nextLook)
       }
     })

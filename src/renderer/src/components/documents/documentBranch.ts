@@ -1,6 +1,6 @@
 import type { DocumentLibrary, LinkedFolder } from '@loomdesk/ipc/areas/documents'
 import type { BranchLine, BranchPlace } from '../../contributions/index.ts'
-import { followEach, readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
+import { followEach, joinStops, readStoredJson, Store, storePerKey, writeStorage } from '../../store/index.ts'
 import { folderList, samePath } from '../folders/index.ts'
 import { documentActions } from './documentActions.ts'
 import { canBeRenamed, type DocumentRow, libraryTreeOf, listDocumentRows } from './libraryTree.ts'
@@ -36,11 +36,11 @@ const branchOf = storePerKey((name) => {
       store.set(lines)
     }
     const links = projectFilesId === undefined ? undefined : linkedFoldersOf(projectFilesId)
-    const stops = [openLibraries.subscribe(update), folderList.subscribe(update), links?.subscribe(update)]
+    const stop = joinStops([openLibraries.subscribe(update), folderList.subscribe(update), links?.subscribe(update)])
     update()
     return () => {
       followTrees(new Map())
-      for (const stop of stops) stop?.()
+      stop()
     }
   })
   return store

@@ -3,7 +3,7 @@ import type { DocumentEntry, DocumentLibrary } from '@loomdesk/ipc/areas/documen
 import { PROJECTS_DIRECTORY, SESSIONS_DIRECTORY } from '../../../../shared/documents/innerLibraries.ts'
 import { TEMPORARY_DIRECTORY, temporaryFile } from '../../../../shared/documents/temporaryFile.ts'
 import { invoke, onReconnect } from '../../ipc/index.ts'
-import { Store, storePerKey } from '../../store/index.ts'
+import { joinStops, Store, storePerKey } from '../../store/index.ts'
 import { followLibrary } from './libraries.ts'
 
 interface TreeState {
@@ -30,9 +30,9 @@ export class LibraryTree {
     { folders: new Map(), open: new Set([TEMPORARY_DIRECTORY]), error: null },
     () => {
       const reload = () => void this.reload()
-      const stops = [onReconnect(reload), followLibrary(this.library, reload)]
+      const stop = joinStops([onReconnect(reload), followLibrary(this.library, reload)])
       reload()
-      return () => stops.forEach((stop) => stop())
+      return stop
     },
   )
   readonly getState = this.#store.getState

@@ -2,7 +2,7 @@ import type { FlowboardDiagram, ProjectFlowboard } from '@loomdesk/ipc/areas/flo
 import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
 import { type FlowboardConflict, joinDiagrams } from '../../../../shared/flowboards/joinDiagrams.ts'
 import { invoke, onEvent, onReconnect } from '../../ipc/index.ts'
-import { isEqual, newId, onReturn, Store, storePerKey } from '../../store/index.ts'
+import { isEqual, joinStops, newId, onReturn, Store, storePerKey } from '../../store/index.ts'
 import { keepKnownItems } from '../plans/keepKnownItems.ts'
 import { readProjectAccessFailure } from '../projects/index.ts'
 import { BoardHistory } from './boardHistory.ts'
@@ -125,7 +125,7 @@ export class OpenFlowboard {
 
   #follow(): () => void {
     this.#isShown = true
-    const stops = [
+    const stop = joinStops([
       onReconnect(this.reload),
       // Another process on the same data tells nothing of what is drawn there.
       onReturn(this.reload),
@@ -139,10 +139,10 @@ export class OpenFlowboard {
           this.reload()
         }
       }),
-    ]
+    ])
     this.reload()
     return () => {
-      for (const stop of stops) stop()
+      stop()
       this.#isShown = false
       this.endGesture()
       void this.flush()

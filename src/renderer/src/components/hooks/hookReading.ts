@@ -1,7 +1,7 @@
 import type { HookSource } from '@loomdesk/ipc/areas/hook'
 import type { ComposerPlace } from '../../contributions/index.ts'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { onReturn, SharedReading } from '../../store/index.ts'
+import { joinStops, onReturn, SharedReading } from '../../store/index.ts'
 
 export function readHooks(place: ComposerPlace): SharedReading<HookSource[]> {
   return new SharedReading({ read: () => invoke('hook:list', place), follow: followFiles })
@@ -9,13 +9,10 @@ export function readHooks(place: ComposerPlace): SharedReading<HookSource[]> {
 
 /** They change in other programs, and when an agent pulls. */
 function followFiles(onChange: () => void): () => void {
-  const stops = [
+  return joinStops([
     onReturn(onChange),
     onEvent(({ kind }) => {
       if (kind === 'session-turn' || kind === 'confirmation-changed') onChange()
     }),
-  ]
-  return () => {
-    for (const stop of stops) stop()
-  }
+  ])
 }

@@ -1,7 +1,7 @@
 import type { EventEnvelope } from '@loomdesk/ipc'
 import type { OllamaModel, OllamaStatus, PullProgress, UploadProgress } from '@loomdesk/ipc/areas/ollama'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { onReturn, SharedReading, storePerKey, useStore } from '../../store/index.ts'
+import { joinStops, onReturn, SharedReading, storePerKey, useStore } from '../../store/index.ts'
 import { isEnded, sameTransfer } from './transfers.ts'
 
 const statusOf = storePerKey(
@@ -23,16 +23,13 @@ const modelsOf = storePerKey(
 
 /** Other programs use a server as well, so whoever comes back sees its present state. */
 function followModels(providerId: string, onChange: () => void): () => void {
-  const stops = [
+  return joinStops([
     onReturn(onChange),
     onEvent(({ kind, payload }) => {
       const isOther = kind === 'ollama-models-changed' || (kind === 'ollama-pull' && payload.phase === 'done')
       if (isOther && payload.providerId === providerId) onChange()
     }),
-  ]
-  return () => {
-    for (const stop of stops) stop()
-  }
+  ])
 }
 
 const refresh = (providerId: string) => Promise.all([statusOf(providerId).reload(), modelsOf(providerId).reload()])

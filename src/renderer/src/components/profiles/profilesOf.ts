@@ -1,6 +1,6 @@
 import type { ProfileListing } from '@loomdesk/ipc/areas/profile'
 import { invoke, onEvent } from '../../ipc/index.ts'
-import { onReturn, SharedReading, storePerKey, useStore } from '../../store/index.ts'
+import { joinStops, onReturn, SharedReading, storePerKey, useStore } from '../../store/index.ts'
 
 /** The agents to which others can hand work in a session's folder. Without a session only those that every project has. */
 export const profilesOf = storePerKey(
@@ -25,6 +25,5 @@ export function useAgentNames(sessionId = '', folder?: string): readonly string[
 
 /** People edit the files elsewhere, and agents through the application. */
 function followProfiles(onChange: () => void): () => void {
-  const stops = [onReturn(onChange), onEvent(({ kind }) => kind === 'profiles-changed' && onChange())]
-  return () => stops.forEach((stop) => stop())
+  return joinStops([onReturn(onChange), onEvent(({ kind }) => kind === 'profiles-changed' && onChange())])
 }

@@ -1,5 +1,5 @@
 import type { ProjectFailure } from '@loomdesk/ipc/areas/project'
-import { isEqual, SharedReading, useStore } from '../../store/index.ts'
+import { isEqual, joinStops, SharedReading, useStore } from '../../store/index.ts'
 import { readProjectAccessFailure } from './projectFailure.ts'
 
 interface Latest<Value> {
@@ -65,10 +65,10 @@ export class ProjectReading<Value> extends SharedReading<Latest<Value>> {
       },
       follow(onChange) {
         window.addEventListener('online', onChange)
-        const stops = [readRepeatedly(onChange, place), follow(onChange)]
+        const stop = joinStops([readRepeatedly(onChange, place), follow(onChange)])
         return () => {
           window.removeEventListener('online', onChange)
-          for (const stop of stops) stop()
+          stop()
         }
       },
     })

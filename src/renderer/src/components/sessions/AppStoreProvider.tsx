@@ -2,7 +2,7 @@ import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import { createContext, useContext, useEffect, useState, type ReactNode } from 'react'
 import { i18n } from '../../i18n/index.ts'
 import { invoke, onEvent, onReconnect } from '../../ipc/index.ts'
-import { tellFailure, useStore } from '../../store/index.ts'
+import { joinStops, tellFailure, useStore } from '../../store/index.ts'
 import { forgetSessionAttachmentUploads, reconcileAttachmentUploadSessions } from '../attachments/index.ts'
 import { clearPromptHistory } from './promptHistory.ts'
 import { clearSessionDraft } from './sessionDrafts.ts'
@@ -33,12 +33,15 @@ export function AppStoreProvider({ children }: { children: ReactNode }) {
   )
   useEffect(() => {
     store.select(readSelectionFromAddress())
-    const stops = [store.subscribe(() => writeSelectionToAddress(store.getState().selectedSessionId)), store.start()]
+    const stop = joinStops([
+      store.subscribe(() => writeSelectionToAddress(store.getState().selectedSessionId)),
+      store.start(),
+    ])
     window.addEventListener('focus', store.reviewDrawn)
     void tellFailure(reconcileAttachmentUploadSessions(), i18n.t('attachments.notForgotten'))
     return () => {
       window.removeEventListener('focus', store.reviewDrawn)
-      for (const stop of stops) stop()
+      stop()
     }
   }, [store])
   return <StoreContext value={store}>{children}</StoreContext>

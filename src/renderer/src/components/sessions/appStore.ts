@@ -2,7 +2,7 @@ import { formatError } from '@loomdesk/engine-shared/browser'
 import type { ChannelInput, EventEnvelope } from '@loomdesk/ipc'
 import type { SessionSummary } from '@loomdesk/ipc/areas/session'
 import type { invoke as invokeChannel } from '../../ipc/index.ts'
-import { Store } from '../../store/index.ts'
+import { joinStops, Store } from '../../store/index.ts'
 import type { LiveRuns } from './liveRuns.ts'
 import { initialSessionsState, type SessionsAction, sessionsReducer } from './sessionsReducer.ts'
 import { workspaceStates } from './workspaceStates.ts'
@@ -47,17 +47,15 @@ export class AppStore {
   start(): () => void {
     const { onEvent, onReconnect, liveRuns } = this.#needs
     liveRuns.start()
-    const stops = [
+    const stop = joinStops([
       onEvent((event) => this.#receive(event)),
       onReconnect(() => {
         void this.refresh()
         liveRuns.resync()
       }),
-    ]
+    ])
     void this.refresh()
-    return () => {
-      for (const stop of stops) stop()
-    }
+    return stop
   }
 
   readonly select = (sessionId: string | null): void => {

@@ -1,5 +1,5 @@
 import { onEvent } from '../../ipc/index.ts'
-import { onReturn } from '../../store/index.ts'
+import { joinStops, onReturn } from '../../store/index.ts'
 
 /** After an event, since an agent often changes several files at once. */
 const WAIT_MS = 250
@@ -13,15 +13,15 @@ export function followFolder(followedId: string, onChange: () => void): () => vo
       onChange()
     }, WAIT_MS)
   }
-  const stops = [
+  const stop = joinStops([
     onEvent(({ kind, sessionId }) => {
       const isChange = kind === 'files-changed' || kind === 'git-changed' || kind === 'session-turn'
       if (sessionId === followedId && isChange) changeSoon()
     }),
     onReturn(changeSoon),
-  ]
+  ])
   return () => {
     clearTimeout(timer)
-    for (const stop of stops) stop()
+    stop()
   }
 }

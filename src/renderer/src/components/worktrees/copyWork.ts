@@ -1,5 +1,5 @@
 import { invoke } from '../../ipc/index.ts'
-import { SharedReading, Store, storePerKey } from '../../store/index.ts'
+import { joinStops, SharedReading, Store, storePerKey } from '../../store/index.ts'
 import { followFolder } from '../sessions/followFolder.ts'
 
 /** What a session has in its copy that is not merged. */
@@ -17,10 +17,7 @@ export const deletedWorkOf = storePerKey((sessionIds) => {
   return new SharedReading({
     read: () => invoke('worktree:findWorkOfDeleted', { sessionIds: ids }),
     follow(onChange) {
-      const stops = ids.map((id) => followFolder(id, onChange))
-      return () => {
-        for (const stop of stops) stop()
-      }
+      return joinStops(ids.map((id) => followFolder(id, onChange)))
     },
   })
 })

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
 import { contributed, type BranchLine, type BranchPlace, type SidebarBranch } from '../../contributions/index.ts'
-import { followEach, Store, useStore } from '../../store/index.ts'
+import { followEach, joinStops, Store, useStore } from '../../store/index.ts'
 
 /** A line below a folder or a project, with the branch that draws it. */
 export interface BranchedLine {
@@ -40,8 +40,8 @@ class FollowedBranches {
       const known = this.lines.getState()
       if (lines.length > 0 || known.has(key)) this.lines.set(new Map(known).set(key, lines))
     }
-    const stops = branches.map(({ store }) => store.subscribe(update))
+    const stop = joinStops(branches.map(({ store }) => store.subscribe(update)))
     update()
-    return () => stops.forEach((stop) => stop())
+    return stop
   }
 }

@@ -1,6 +1,6 @@
 import type { ProjectSummary } from '@loomdesk/ipc/areas/project'
 import { useEffect, useMemo, useState } from 'react'
-import { followEach, Store, useStore } from '../../store/index.ts'
+import { followEach, joinStops, Store, useStore } from '../../store/index.ts'
 import { listItemKinds } from '../panelTabs.ts'
 import type { ProjectContents } from './sidebarRows.ts'
 
@@ -33,8 +33,8 @@ class FollowedProjects {
       }
       this.contents.set(new Map(this.contents.getState()).set(project.id, contents))
     }
-    const stops = readings.map(({ reading }) => reading.subscribe(update))
+    const stop = joinStops(readings.map(({ reading }) => reading.subscribe(update)))
     update()
-    return () => stops.forEach((stop) => stop())
+    return stop
   }
 }
