@@ -51,16 +51,17 @@ export class SharedReading<Value> {
   }
 
   async #read(): Promise<void> {
-    try {
-      let value: Value
-      do {
-        this.#isOutdated = false
-        value = await this.#needs.read((beginning) => this.#state.set({ value: beginning, error: null }))
-      } while (this.#isOutdated)
-      const known = this.#state.getState()
-      if (known.error !== null || !Object.is(known.value, value)) this.#state.set({ value, error: null })
-    } catch (error) {
-      this.#state.set({ ...this.#state.getState(), error: formatError(error) })
-    }
+    let latest: ReadingState<Value>
+    do {
+      this.#isOutdated = false
+      try {
+        const value = await this.#needs.read((beginning) => this.#state.set({ value: beginning, error: null }))
+        latest = { value, error: null }
+      } catch (error) {
+        latest = { value: this.#state.getState().value, error: formatError(error) }
+      }
+    } while (this.#isOutdated)
+    const known = this.#state.getState()
+    if (known.error !== latest.error || !Object.is(known.value, latest.value)) this.#state.set(latest)
   }
 }
