@@ -69,7 +69,7 @@ function formatAmount(value: number, unit: Measurement['unit']): string {
   return unit === 'ms' && value < 0.1 ? `${formatNumber(value * 1000)} µs` : `${formatNumber(value)} ${unit}`
 }
 
-/** With as many digits as say something. */
+/** Writes a number with as many digits as say something. */
 function formatNumber(value: number): string {
   return value.toLocaleString('en', { maximumFractionDigits: value < 10 ? 2 : value < 100 ? 1 : 0 })
 }

@@ -50,7 +50,7 @@ function fingerprint(paths: readonly string[]): string {
   return hash.digest('hex')
 }
 
-/** Those that can be in the build. Joining paths and reading folders with Node.js's own recursion take half of the time. */
+/** The files that can be in the build. Node.js's own recursion and the joining of paths would take twice as long. */
 function filesBelow(path: string): string[] {
   if (statSync(path).isFile()) return [path]
   return readdirSync(path, { withFileTypes: true }).flatMap((entry) => {

@@ -11,7 +11,7 @@ const skillFiles: Plugin = {
   },
 }
 
-/** They bring programs of their own that no bundle can hold. */
+/** Packages with programs of their own, which no bundle can hold. */
 export const packagesWithPrograms = ['@lydell/node-pty', 'clipboardy', 'sharp', 'trash', 'typescript']
 
 /** The main process as one file: loading its modules one by one takes ten times as long. */

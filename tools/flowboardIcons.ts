@@ -40,7 +40,7 @@ import type { FlowboardIconCollection } from '@loomdesk/ipc/constants/flowboardI
 interface IconPictures {
   width: number
   height: number
-  /** By name. Those without a size have that of the collection. */
+  /** The icons by name. An icon without a size has that of the collection. */
   icons: Readonly<Record<string, { body: string; width?: number; height?: number }>>
 }
 

@@ -66,7 +66,7 @@ const houses: readonly House[] = [
   },
 ]
 
-/** From where a layer may import types besides, but nothing that runs. */
+/** The layers from which each layer may import types, but nothing that runs. */
 const typeLayers: Record<string, readonly string[]> = {
   'packages/access': ['packages/shared/browser'],
   'packages/ipc': ['packages/shared/browser'],

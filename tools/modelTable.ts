@@ -107,7 +107,7 @@ function modelsOf(provider: ModelProvider): Models {
   return byId(models, (model) => model.shortName)
 }
 
-/** Without models that have a successor: people who want one of those enter its id. */
+/** The models of OpenRouter that have no successor: people who want another one enter its id. */
 function openRouterModels(): Models {
   return byId(
     served.filter((model) => !model.deprecated),
@@ -151,7 +151,7 @@ function toModelInfo(id: string, model: ModelConfig): ModelInfo {
   }
 }
 
-/** Without notes such as "(Thinking)", and with Claude's first name everywhere. */
+/** The name of a model without notes such as "(Thinking)", and with Claude's first name everywhere. */
 function nameOf({ provider, label }: ModelConfig): string {
   const name = label.replace(/ \(.*\)$/, '')
   return provider === ModelProvider.ANTHROPIC && !name.startsWith('Claude') ? `Claude ${name}` : name
@@ -223,7 +223,7 @@ function newGpt(id: string, name: string, releaseDate: string): Models {
   return { [id]: { id, name, capabilities, releaseDate, family: 'gpt' } }
 }
 
-/** Without the rounding errors of a product: 0.30000000000000004 is 0.3. */
+/** Removes the rounding errors of a product: 0.30000000000000004 becomes 0.3. */
 function round(price: number): number {
   return Number(price.toPrecision(6))
 }

@@ -12,7 +12,7 @@ export function run(file: string, args: readonly string[]): Promise<number> {
   })
 }
 
-/** The same, with the output kept back, so that programs running side by side don't mix their lines. */
+/** Runs a program and answers its output at the end, so that programs running side by side don't mix their lines. */
 export function runQuietly(file: string, args: readonly string[]): Promise<{ code: number; output: string }> {
   return new Promise((done, failed) => {
     const child = spawn(file, args, {

@@ -6,7 +6,7 @@ export interface LoomDesk {
   invoke(channel: string, argument?: unknown): Promise<unknown>
   /** Answers a function that ends the subscription. */
   onEvent(listener: (event: EventEnvelope) => void): () => void
-  /** The same for the pictures of the web page that stands beside the conversation. */
+  /** Calls back with each picture of the web page that stands beside the conversation. */
   onPicture(listener: (picture: ArrayBuffer) => void): () => void
   /** Answers where a file lies that a person has dropped on the page, or nothing for one that is on no disk. */
   getDroppedFilePath(file: File): Promise<string | undefined>

@@ -55,7 +55,7 @@ function deriveOrder(profiles: readonly RankedProfile[]): EscalationOrder {
   return { source: 'derived', order: order.map(({ name }) => name), excluded }
 }
 
-/** By the models that they name. Those that name none run on the same one. */
+/** A key for the models that a profile names. Profiles that name none share one, since they run on the same model. */
 function nameModels({ models }: RankedProfile): string {
   return JSON.stringify(models.map(({ providerId, modelId }) => [providerId, modelId]))
 }
@@ -98,7 +98,7 @@ interface Usage {
 }
 
 interface EscalatedItem {
-  /** Of both attempts together. */
+  /** The usage of both attempts together. */
   usage?: Usage
   escalation?: { failedAgent: string; retriedAgent: string; failedUsage?: Usage }
 }

@@ -33,7 +33,7 @@ export async function openAgentWorld(settings: object = {}, options?: Applicatio
     server,
     project,
     invoke: ((...request) => run.invoke(...request)) as typeof run.invoke,
-    /** Those of the current run. */
+    /** The sessions of the current run. */
     get sessions() {
       return run.world.sessions
     },

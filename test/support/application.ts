@@ -187,7 +187,7 @@ export class Application {
     return this.process.exitCode
   }
 
-  /** To the program that shows the window, and nothing else. */
+  /** Sends a signal to the program that shows the window, and to nothing else. */
   signalBrowser(signal: NodeJS.Signals): void {
     // The lock is a link to the machine's name and the process's id.
     const owner = readlinkSync(join(dirname(this.#debuggingAddress), 'SingletonLock'))

@@ -22,7 +22,7 @@ export function findBarriers(page: Page, part?: Part): Promise<string[]> {
   return runChecker(page, part, {})
 }
 
-/** The same for a page whose names and structure have been checked, and that now has other colours. */
+/** What the checker objects to in the colours alone, for a page whose names and structure have been checked before. */
 export function findColourBarriers(page: Page, part?: Part): Promise<string[]> {
   return runChecker(page, part, { runOnly: { type: 'rule', values: ['color-contrast', 'link-in-text-block'] } })
 }

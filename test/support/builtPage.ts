@@ -7,7 +7,7 @@ import { projectRoot } from '../../tools/process.ts'
 
 /** One page of the interface in a browser that reaches nothing else. */
 export class BuiltPage {
-  /** A secure one, as the application's own is. */
+  /** The address of the page. Browsers take it for a secure one, like the application's own. */
   readonly address: string
   /** What the page can load, by path. */
   readonly files: ReadonlyMap<string, string | Uint8Array>
@@ -48,7 +48,7 @@ export class BuiltPage {
     return context
   }
 
-  /** A page that nobody needs any more would go on drawing. */
+  /** Closes the pages of a test. They would go on drawing. */
   async closeDevices(): Promise<void> {
     await Promise.all(this.#browser.contexts().map((context) => context.close()))
   }
@@ -60,7 +60,7 @@ export class BuiltPage {
 
 type PageFile = readonly [path: string, content: string | Uint8Array]
 
-/** Whoever runs the application has built it before. */
+/** Reads the application's page, which has been built before the tests run. */
 function readApplicationPage(): PageFile[] {
   const folder = join(projectRoot, 'dist', 'page')
   const files = globSync('**/*.*', { cwd: folder, withFileTypes: true }).filter((entry) => entry.isFile())

@@ -64,11 +64,11 @@ export async function startIdentityService({ port = 0 }: { port?: number } = {})
     person: { accountId: 'account-1', email: 'ada@example.com' },
     /** What they say to the page that asks them. Whoever opens it has answered. */
     saysYes: true,
-    /** Of the programs' own addresses, to which alone browsers are sent back. */
+    /** The ports at which programs listen for the answer. Browsers are sent back to no others. */
     redirectPorts: [1455, 1457],
     /** How long new keys are valid. */
     keyLifetimeMs: 60 * 60_000,
-    /** Nobody reaches the service. */
+    /** The service cannot be reached. */
     isDown: false,
     /** Every refresh token that programs have shown, in turn. */
     spentTokens: [] as string[],
@@ -227,7 +227,7 @@ function hash(verifier: string): string {
   return createHash('sha256').update(verifier).digest('base64url')
 }
 
-/** Only its form is real: nobody has signed it. */
+/** A token of which only the form is real: nobody has signed it. */
 function toToken(claims: object): string {
   const parts = [{ alg: 'none' }, claims].map((part) => Buffer.from(JSON.stringify(part)).toString('base64url'))
   return `${parts.join('.')}.pretend`

@@ -29,7 +29,7 @@ const tools: Record<string, (input: { text?: string; size?: number }) => object 
     console.error('Out of cheese')
     process.exit(3)
   },
-  /** Its own request has the number of the call that it works on. */
+  /** Sends a request of its own with the number of the call that it works on. */
   async ping() {
     send({ id: lastId, method: 'ping' })
     await new Promise((resolve) => setTimeout(resolve, 50))

@@ -15,7 +15,7 @@ export interface PretendAccount {
 
 const NOBODY: PretendAccount = { id: 'nobody', ask: async () => ({ ok: false, status: null, code: null }) }
 
-/** Without a key to derive, which takes longer than most tests. */
+/** A keychain without encryption: to derive a key would take longer than most tests. */
 const KEYCHAIN = { isAvailable: () => true, encrypt: (text: string) => Buffer.from(text), decrypt: String }
 
 export interface ApplicationOptions {

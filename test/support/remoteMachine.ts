@@ -6,7 +6,7 @@ import { type Connection, Server, utils } from 'ssh2'
 import { onTestFinished, vi } from 'vitest'
 import { useFolder } from './folder.ts'
 
-/** Its name for `ssh`, which the machine's own program reaches it with. */
+/** The pretend machine's name for `ssh`, which the program of this machine reaches it with. */
 export const REMOTE = 'ana@elsewhere'
 
 const findProgram = (name: string) => spawnSync('which', [name], { encoding: 'utf8' }).stdout?.trim() ?? ''

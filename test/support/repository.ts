@@ -24,7 +24,7 @@ export function createRepository(folder: string, files: Readonly<Record<string, 
       writeFileSync(join(below, name), text)
     }
   }
-  /** In the repository, or in one of its worktrees. */
+  /** Commits changed files in the repository, or in one of its worktrees. */
   const commit = (changed: Readonly<Record<string, string>>, below = folder) => {
     write(changed, below)
     gitIn(below, 'add', '--all')

@@ -9,7 +9,7 @@ export class SmallDisk {
   readonly #folder: string
   readonly #filler: string
 
-  /** It lies over the folder, and has what is there. Answers nothing where this process may not mount one. */
+  /** Mounts a small disk over a folder, with a copy of its files. Undefined where this process may not mount one. */
   static mount(folder: string, megabytes = 8): SmallDisk | undefined {
     mkdirSync(folder, { recursive: true })
     const hidden = `${folder}-hidden`

@@ -12,7 +12,7 @@ export function temporaryFile(path: string): { name: string; expiresAt: number }
   return { name, expiresAt }
 }
 
-/** Nothing for a name that is none of a batch. */
+/** When the files of a batch expire, by the name of its folder. Undefined for the name of any other folder. */
 export function batchExpiry(batch: string): number | undefined {
   const [, createdAt] = batchPattern.exec(batch) ?? []
   return createdAt === undefined ? undefined : Number(createdAt) + TEMPORARY_LIFETIME

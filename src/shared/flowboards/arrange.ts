@@ -15,7 +15,7 @@ const ALIGNMENTS = {
 
 export type Alignment = keyof typeof ALIGNMENTS
 
-/** Leaves one box alone where it is. */
+/** Moves boxes to a common line. A single box stays where it is. */
 export function alignNodes(
   diagram: FlowboardDiagram,
   nodeIds: readonly string[],

@@ -63,7 +63,7 @@ export function updateNode(
   return { ...diagram, nodes }
 }
 
-/** Their lines go with them. */
+/** Deletes boxes with the lines that end at them. */
 export function deleteNodes(diagram: FlowboardDiagram, nodeIds: readonly string[]): FlowboardDiagram {
   const gone = new Set(nodeIds)
   return {
@@ -83,7 +83,7 @@ export function sendToBack(diagram: FlowboardDiagram, nodeId: string): Flowboard
   return { ...diagram, nodes: [...chosen, ...others] }
 }
 
-/** There may be several lines between the same boxes. */
+/** Draws a line between two boxes, which may have others between them. */
 export function connectNodes(
   diagram: FlowboardDiagram,
   { id = createId('e'), source, target, ...style }: NewEdge,

@@ -14,7 +14,7 @@ import {
 /** What a person has set by hand, by the ids of boxes and lines. Agents leave it as it is. */
 export type FlowboardPins = Readonly<Record<FlowboardKind, ReadonlyMap<string, ReadonlySet<FlowboardField>>>>
 
-/** As the board's file has them. */
+/** The pins as the board's file has them. */
 export interface FlowboardPinsJson {
   nodos?: Record<string, string[]>
   conexiones?: Record<string, string[]>
@@ -99,7 +99,7 @@ function mergeItems<Kind extends FlowboardKind>(
   return { items, refused }
 }
 
-/** The same for a single box or line. */
+/** Takes over what an agent has changed in a box or line, except for what the person has pinned. */
 function mergeItem<Kind extends FlowboardKind>(
   kind: Kind,
   current: FlowboardItem<Kind>,

@@ -27,7 +27,7 @@ export function toProjectRelative(projectFolder: string, path: string): string |
   return whole.startsWith(from) ? file.slice(start.length) : undefined
 }
 
-/** Nothing, when the path climbs out of the project on its way. */
+/** The names along a path, without its detours. Undefined when it climbs out of the project. */
 function walk(path: string): string[] | undefined {
   const steps: string[] = []
   for (const step of path.split('/')) {

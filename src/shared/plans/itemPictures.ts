@@ -2,7 +2,7 @@ import type { PlanItem } from '@loomdesk/ipc/areas/plan'
 
 const PICTURE = /\.(?:gif|jpe?g|png|webp)$/i
 
-/** By its name, for files that models get as pictures. */
+/** Whether models get the file as a picture, by its name. */
 export function isImageAttachment(path: string): boolean {
   return PICTURE.test(path)
 }

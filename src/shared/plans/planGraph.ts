@@ -142,7 +142,7 @@ export function readyItems(items: readonly PlanItem[]): PlanItem[] {
   )
 }
 
-/** The same in the order in which it is worked on: what is begun comes first, then what stands first in the plan. */
+/** What can be worked on now, in the order in which it is done: begun items first, then those that stand first in the plan. */
 export function nextReadyItems(items: readonly PlanItem[]): PlanItem[] {
   const ready = new Set(readyItems(items))
   const inOrder = planTree(items).flatMap(({ item }) => (ready.has(item) ? [item] : []))

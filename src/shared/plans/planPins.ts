@@ -16,7 +16,7 @@ function touchedPinnableFields(patch: PlanItemPatch): PinnableField[] {
   return PINNABLE_FIELDS.filter((field) => patch[field] !== undefined)
 }
 
-/** In their fixed order, or nothing when none stays pinned. */
+/** The pinned fields after a change, in their fixed order. Undefined when none stays pinned. */
 function nextPinnedFields(
   current: readonly PinnableField[] | undefined,
   toPin: readonly PinnableField[],

@@ -30,7 +30,7 @@ export interface SecretDescription {
   symbols: number
 }
 
-/** Those that hardly any website refuses. */
+/** Symbols that hardly any website refuses. */
 export const DEFAULT_PASSWORD_SYMBOLS = '!@#$%^&*-_=+?'
 
 const AMBIGUOUS = 'il1LIo0O|'
@@ -174,7 +174,7 @@ function repairRuns(characters: string[], max: number, startWithLetter: boolean)
   return true
 }
 
-/** By how many characters all runs together are too long, and where the first of these stands. */
+/** How many characters too long all runs are together, and where the first that is too long stands. */
 function measureRuns(characters: readonly string[], max: number): { excess: number; culprit: number } {
   let run = 1
   let excess = 0

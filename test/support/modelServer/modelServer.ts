@@ -210,7 +210,7 @@ function parseObject(json: string): JsonObject {
   return isRecord(value) ? value : {}
 }
 
-/** In the words of all other APIs at once. */
+/** Lists the models in a form that suits all other APIs at once. */
 function listModels(response: ServerResponse): void {
   const data = MODELS.map((id) => ({
     id,

@@ -51,7 +51,7 @@ export const LIBRARY: readonly PretendModel[] = [
   },
 ]
 
-/** As a server calls it: "Qwen3" is "qwen3:latest". */
+/** The name that a server gives to a model: "Qwen3" is "qwen3:latest". */
 export function nameModel(typed: string): string {
   const name = typed.toLowerCase()
   return name.lastIndexOf(':') > name.lastIndexOf('/') ? name : `${name}:latest`

@@ -47,7 +47,7 @@ export async function startOllamaServer({ port = 0, chatsAt, models = [], ...giv
   let options: OllamaOptions = given
   const installed = new Map(models.map((model) => [model.name, model]))
   const loaded = new Map<string, Loaded>()
-  /** Of downloads that have not ended, in steps. */
+  /** How many steps of each unfinished download are done. */
   const parts = new Map<string, number>()
   const blobs = new Set<string>()
   const silences = new Map<Moment, Promise<void>>()
@@ -104,7 +104,7 @@ export async function startOllamaServer({ port = 0, chatsAt, models = [], ...giv
     }
   }
 
-  /** Another program may have loaded it with a larger window. The next one that asks for none gets the usual one. */
+  /** Loads a model with its usual window, even when another program has loaded it with a larger one. */
   async function load(name: string): Promise<void> {
     const { contextWindow = 4_096, loadMs = 0 } = options
     if (loaded.get(name)?.contextWindow === contextWindow || installed.get(name)?.remoteHost) return
@@ -237,7 +237,7 @@ export async function startOllamaServer({ port = 0, chatsAt, models = [], ...giv
   await listen()
   return {
     origin: `http://127.0.0.1:${port}`,
-    /** As people enter it for a provider. */
+    /** The address that people enter for a provider. */
     url: `http://127.0.0.1:${port}/v1`,
     /** All requests but those that were refused for their key, oldest first. */
     requests,

@@ -5,10 +5,10 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { findInLibrary, LIBRARY } from './library.ts'
 
-/** Whoever asks the registry has to trust this, for example by NODE_EXTRA_CA_CERTS. */
+/** The registry's certificate, which a program has to trust to reach it, for example by NODE_EXTRA_CA_CERTS. */
 export const CERTIFICATE_PATH = join(import.meta.dirname, 'certificate.pem')
 
-/** Nothing but the pretend registry ever uses it. */
+/** The key of the certificate, which only this pretend registry uses. */
 const KEY = `-----BEGIN PRIVATE KEY-----
 MIGHAgEAMBMGByqGSM49AgEGCCqGSM49AwEHBG0wawIBAQQg8YUhOX2/0qocqXsM6N2nvOFS3jDXajtk7oD9Yjat0dyhRANCAARqc3VYkLu9ltS8rrFIYCBv5aJW/xPTsE7hyQtXglMINRONQPc1bdOvswoB/DkELgVOw6RbBCP1GyfmvhWf5Sew
 -----END PRIVATE KEY-----
@@ -29,13 +29,13 @@ export async function startModelRegistry({ port = 0 }: { port?: number } = {}) {
   const host = `127.0.0.1:${(server.address() as AddressInfo).port}`
 
   const registry = {
-    /** As a source of models names it. */
+    /** The host as sources of models name it. */
     host,
     /** Where the hub lists its models. */
     hubUrl: `https://${host}/api/models`,
     /** The addresses that were asked for, without the host. */
     requests,
-    /** It answers every request with a failure. */
+    /** The registry answers every request with a failure. */
     isBroken: false,
     async close() {
       const closed = once(server, 'close')

@@ -11,7 +11,7 @@ import {
 import { useWindowCommand, type Command } from './commands.ts'
 
 interface CommandButtonProps extends Omit<ButtonProps, 'children'> {
-  /** Of a command of the window. */
+  /** The id of a command of the window. */
   command: string
 }
 

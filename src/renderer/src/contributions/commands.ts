@@ -17,7 +17,7 @@ export interface Command {
   icon: LucideIcon
   /** The keys that run it. */
   binding: string | null
-  /** The same as people write them. */
+  /** The keys as people write them. */
   shortcut?: string
   /** It takes something away for good. */
   danger: boolean
@@ -35,7 +35,7 @@ export function useWindowCommands(place?: NonNullable<WindowCommand['in']>[numbe
   return useDescribed(place ? commands.filter((command) => command.in?.includes(place)) : commands)
 }
 
-/** One of them, while it can be used. */
+/** A command of the window by its id, while it can be used. */
 export function useWindowCommand(id: string): Command | undefined {
   return useDescribed(listWindowCommands().filter((command) => command.id === id))[0]
 }

@@ -1,7 +1,7 @@
 import { isRecord } from '@loomdesk/engine-shared/browser'
 import { i18n } from '../i18n/index.ts'
 
-/** By the command's id. Null for a shortcut that is turned off. */
+/** The shortcuts that people have chosen, by the command's id. Null for one that is turned off. */
 export type WorkspaceKeybindings = Readonly<Record<string, string | null>>
 
 const namedKeys =
@@ -56,7 +56,7 @@ export function shortcutFromKeyboardEvent({ key, ctrlKey, metaKey, shiftKey, alt
 
 const macSymbols: Record<string, string> = { Mod: '⌘', Shift: '⇧', Alt: '⌥' }
 
-/** As people of the system write it: "⌘⇧K" or "Ctrl+Shift+K". */
+/** A shortcut as it is written on the system: "⌘⇧K" or "Ctrl+Shift+K". */
 export function formatKeybinding(binding: string | null | undefined, isMac: boolean): string {
   const parts = normalizeKeybinding(binding)?.split('+')
   if (!parts) return binding ?? ''

@@ -36,7 +36,7 @@ export function lazyPiece<Props extends object>(
   return Piece
 }
 
-/** The same for a view. What was shown before stays until it has been fetched. */
+/** Like `lazyPiece`, for a view. What was shown before stays until the view has been fetched. */
 export function lazyView<Props extends object>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
   // React's own type takes any component and gives one with exact properties.
   return lazy(async () => ({ default: (await load()) as ComponentType<object> })) as ComponentType<Props>

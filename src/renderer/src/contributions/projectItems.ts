@@ -7,7 +7,7 @@ import type { Workbench } from './workbench.ts'
 
 /** What people open of a project. */
 export interface ProjectItem {
-  /** As it was contributed. */
+  /** The name under which the kind was contributed. */
   kind: string
   projectId: string
   /** For the project itself, its own. */
@@ -57,7 +57,7 @@ export interface ProjectItemLineState<Item extends ListedItem> {
   rowKey: string
   isSelected: boolean
   isTabStop: boolean
-  /** They stay the same. */
+  /** The same functions as long as the sidebar is there. */
   actions: ProjectItemActions
 }
 

@@ -38,7 +38,7 @@ export interface Contribution {
   slashCommands?: Readonly<Record<string, SlashCommand>>
   /** What the composer's menu for the model of the next turn offers below the models. */
   modelMenu?: readonly TurnMenuEntry[]
-  /** The same for how hard it thinks. */
+  /** What the menu for the effort of the next turn offers below the levels. */
   effortMenu?: readonly TurnMenuEntry[]
   /** What stands below the composer of a session, from left to right. */
   composerLinks?: readonly ComposerLink[]
@@ -49,7 +49,7 @@ export interface Contribution {
    * the archive.
    */
   endsWithSession?(session: SessionSummary, isDeleted: boolean): Promise<string | undefined>
-  /** The same for projects that are deleted, and for sessions that go with them or with their folder. */
+  /** Like `endsWithSession`, for projects that are deleted and sessions that go with them or with their folder. */
   endsWithProjects?(gone: GoneProjects): Promise<string | undefined>
   /** Draws the conversation of any agent, to be read. */
   Transcript?: ComponentType<TranscriptProps>
@@ -112,7 +112,7 @@ interface SettingsCard extends Availability {
   order?: number
 }
 
-/** It can be opened for every session, and is offered in the panel while `when` holds or it is the open one. */
+/** A tab that can be opened for every session. The panel offers it while `when` holds or it is the open one. */
 export interface PanelTab extends Look, Availability<[session: SessionSummary]> {
   id: string
   /** The subject has a command that opens it, so that the palette needs no second one. */
@@ -130,7 +130,7 @@ export interface PanelTab extends Look, Availability<[session: SessionSummary]> 
   Panel: ComponentType<{ sessionId: string }>
 }
 
-/** It is seen while no line with a lower `order` has something to say, and no question or approval is out of sight. */
+/** A line that is seen while none with a lower `order` has something to say, and no question or approval is out of sight. */
 interface ComposerLine extends Availability {
   /** 0 unless given. */
   order?: number

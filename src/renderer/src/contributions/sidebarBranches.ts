@@ -16,7 +16,7 @@ export interface SidebarBranch {
 export interface BranchLine {
   /** Tells it from all others of the sidebar. */
   key: string
-  /** Of what it lies in, unless it is at the top of the branch. */
+  /** The key of what it lies in, unless it is at the top of the branch. */
   parentKey?: string
   /** For one that holds others. */
   isOpen?: boolean
@@ -27,7 +27,7 @@ export interface BranchLine {
 
 export interface BranchLineState<Line extends BranchLine> {
   line: Line
-  /** It stands deeper there. */
+  /** The line belongs to a project, where it stands deeper. */
   isInProject: boolean
   isTabStop: boolean
 }

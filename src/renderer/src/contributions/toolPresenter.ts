@@ -55,12 +55,12 @@ export function normalizeToolStatus(status: string, orphaned = false): ToolState
   return isToolState(status) ? status : 'running'
 }
 
-/** As people would write it. */
+/** The name of a tool as people would write it. */
 export function readableToolName(toolName: string): string {
   return omitServer(toolName).replaceAll('_', ' ')
 }
 
-/** The same with the MCP server that brings the tool, if one does. */
+/** The readable name of a tool, behind that of the MCP server that brings it, if one does. */
 export function readableToolSource(toolName: string): string {
   const [server, ...rest] = toolName.replace(/^mcp__/, '').split('__')
   const tool = readableToolName(toolName)

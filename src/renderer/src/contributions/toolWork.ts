@@ -10,7 +10,7 @@ export function nameToolWork(t: TFunction, toolName: string, owner?: string): st
   return known ? t(known) : t('approval.covers.tool', { tool })
 }
 
-/** The same for an answer that counts for some sites alone. */
+/** What is allowed with a tool on some sites alone, as part of a sentence. */
 export function nameSiteWork(t: TFunction, toolName: string, sites: string): string {
   // What the browser shows is read by another tool, which asks for itself.
   return t(toolName === 'browser_navigate' ? 'approval.covers.openSites' : 'approval.covers.sites', { sites })

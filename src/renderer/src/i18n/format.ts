@@ -117,7 +117,7 @@ export function formatTime(time: number, now = Date.now()): string {
   }).format(time)
 }
 
-/** The same in the room of a list: the time of today, or only the day. */
+/** When something happened, short enough for a list: the time of today, or only the day. */
 export function formatWhen(time: number, now = Date.now()): string {
   const [then, today] = [new Date(time), new Date(now)]
   if (then.toDateString() === today.toDateString()) return formatTime(time, now)

@@ -36,7 +36,7 @@ void i18n.init({
   resources: { en: { translation: joinTexts('en') }, es: { translation: joinTexts('es') } },
 })
 
-/** As one bundle: i18next copies every text that is there already with each bundle that it is given later. */
+/** Joins all texts of a language into one bundle: with each further bundle, i18next copies all that it has already. */
 function joinTexts(language: Language): object {
   return Object.assign({}, ...Object.values(files).map((texts) => texts[language])) as object
 }

@@ -1,4 +1,4 @@
-/** Of what came as JSON. */
+/** Compares two values that came as JSON, with all that they hold. */
 export function isEqual(a: unknown, b: unknown): boolean {
   if (a === b) return true
   if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null) return false

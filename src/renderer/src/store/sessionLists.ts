@@ -40,7 +40,7 @@ export class SessionLists<Item> {
     })
   }
 
-  /** None until they have been read, which the first call begins. */
+  /** The items of a session. Empty until they have been read, which the first call begins. */
   of(sessionId: string): readonly Item[] {
     if (!this.#asked.has(sessionId)) {
       this.#asked.add(sessionId)

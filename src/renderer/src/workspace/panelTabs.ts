@@ -108,7 +108,7 @@ export function findItemKind({ kind }: Pick<ProjectItem, 'kind'>): ProjectItemKi
   return contributed().find(({ projectItems }) => projectItems?.[kind])?.projectItems?.[kind]
 }
 
-/** By the session's id. */
+/** The panel of each session, by its id. */
 type Panels = Readonly<Record<string, { tab: string; isOpen: boolean }>>
 
 /** Each session has one open tab, or none. The last one is there again when the panel is. */
@@ -141,14 +141,14 @@ export function usePanel(isListed: (sessionId: string) => boolean) {
   }
 }
 
-/** Those that were open when the page was last here. Where they would lie over the conversation, they wait to be asked for. */
+/** The panels that were open before the page was closed. None where a panel would lie over the conversation. */
 function readPanels(): Panels {
   const { openPanels } = readPersistedLayout()
   if (!isRecord(openPanels) || !hasRoomForPanel()) return {}
   return Object.fromEntries(Object.entries(openPanels).map(([id, tab]) => [id, { tab: String(tab), isOpen: true }]))
 }
 
-/** Those of sessions that are gone leave with them. */
+/** Stores the open panels, without those of sessions that are gone. */
 function writePanels(panels: Panels, isListed: (sessionId: string) => boolean): void {
   const lasting = new Set(listTabs().flatMap(({ id, outlivesPage }) => (outlivesPage ? id : [])))
   const open = Object.entries(panels).flatMap(([id, { tab, isOpen }]) =>

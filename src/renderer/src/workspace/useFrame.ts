@@ -13,7 +13,7 @@ import { useStableHandlers } from './useStableHandlers.ts'
 
 /** A dialog on screen, with its properties. */
 interface OpenDialog {
-  /** It begins anew when it is opened again. */
+  /** Different each time, so that a dialog begins anew when it is opened again. */
   id: string
   Dialog: ComponentType<DialogProps>
   props: DialogProps
@@ -132,7 +132,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
 
 export type Frame = ReturnType<typeof useFrame>
 
-/** Of a subject that is not there, an empty one. */
+/** A contributed view. Empty when its subject is not there. */
 function viewOf(name: string): View<object> {
   const found = contributed().find(({ views }) => views && name in views)?.views as Record<string, View<object>>
   return found?.[name] ?? {}

@@ -35,7 +35,7 @@ export function useNavigation() {
   const { select, getState } = useAppActions()
   const selected = useSelectedSession()
   const [draft, setDraft] = useState<Draft>()
-  /** It lies over the session, which is there again afterwards. */
+  /** The view that lies over the session, which is there again afterwards. */
   const [view, setView] = useState<OpenView>()
   const [projectItem, setProjectItem] = useState<OpenProjectItem>()
   /** The last conversation of each project that the person has opened, by the project's id. */

@@ -46,7 +46,7 @@ export function AgentPage({ task, onBack }: { task: TaskSummary; onBack(): void 
   )
 }
 
-/** Its work is in no other folder until somebody takes it over. */
+/** The agent's own copy of the folder. Its changes are nowhere else until somebody takes them over. */
 function AgentCopy({ copy: { folder, changes } }: { copy: NonNullable<TaskSummary['copy']> }) {
   const { t } = useTranslation()
   // What git lists: the kind of each change, and the file.

@@ -63,7 +63,7 @@ export function useTaskProgress(task: TaskSummary): [action: string, duration: s
   ]
 }
 
-/** In dollars where the price is known. */
+/** What an agent has cost: in dollars where the price is known, else in tokens. */
 export function describeCost({ costUsd, tokens }: { costUsd: number | undefined; tokens: number }): string | undefined {
   if (costUsd !== undefined) return formatUsd(costUsd)
   return tokens > 0 ? i18n.t('chat.turnTokens', { tokens: formatTokens(tokens) }) : undefined

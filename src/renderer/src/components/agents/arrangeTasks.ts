@@ -7,7 +7,7 @@ interface PlacedTask {
   depth: number
 }
 
-/** Those at work first, in the order of their start, and below each agent the ones that work for it. */
+/** Agents at work come first, in the order of their start, and below each agent those that work for it. */
 export function arrangeTasks(tasks: readonly TaskSummary[]): PlacedTask[] {
   const byParent = Map.groupBy(tasks, ({ parentTaskId }) =>
     tasks.some(({ taskId }) => taskId === parentTaskId) ? parentTaskId : undefined,

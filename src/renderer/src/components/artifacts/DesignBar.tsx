@@ -21,7 +21,7 @@ const colors = [
 
 interface DesignBarProps {
   view: ArtifactScope
-  /** Without one, what is chosen is for all that is new. */
+  /** The open artifact. Without one, the person chooses the design of new artifacts. */
   artifact?: { open: OpenArtifact; shown: ShownArtifact }
 }
 

@@ -22,7 +22,7 @@ export class OpenArtifact {
     this.place = { ...view, artifactId }
   }
 
-  /** Nothing is changed by it. Without a look, it has its own again. */
+  /** Shows the artifact with another look without changing it. Without a look, it has its own again. */
   async try(look: ArtifactAppearance | undefined): Promise<void> {
     const before = this.#tried
     this.#tried = look

@@ -29,7 +29,7 @@ export interface PendingUpload {
 
 interface UploadsState {
   pendingUploads: readonly PendingUpload[]
-  /** Also for those that are done and only have to leave the journal. */
+  /** An upload still goes on, or is done and has yet to leave the journal. */
   hasPendingUploads: boolean
   restoringUploads: boolean
   /** Why the journal could not be read, or not be cleaned up. */
@@ -263,7 +263,7 @@ class SessionUploads {
     })
   }
 
-  /** One after the other, so that a late answer never takes a cancellation back. */
+  /** Writes to the journal one after the other, so that a late answer never takes a cancellation back. */
   #write(transfer: Transfer, write: () => Promise<void>): Promise<void> {
     if (!hasJournal) return Promise.resolve()
     const writing = transfer.written.then(() => (this.#isForgotten ? undefined : write()))

@@ -1,7 +1,7 @@
 import { formatError } from '@loomdesk/engine-shared/browser'
 import { digest } from './digest.ts'
 
-/** Of a failure the name as well, by which others know it. */
+/** The checksum of a file, or why it failed, with the name by which the page recognizes the failure. */
 export type ChecksumAnswer = { checksum: string } | { error: string; name: string }
 
 addEventListener('message', async ({ data: file }: MessageEvent<File>) => {

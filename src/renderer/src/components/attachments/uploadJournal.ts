@@ -18,7 +18,7 @@ interface Journal extends DBSchema {
   uploads: { key: string; value: UploadRecord; indexes: { draftKey: string } }
 }
 
-/** Two devices, or two sessions, never share one. */
+/** The draft for which a file is uploaded: that of one session on one device. */
 export function scopedSessionDraftKey({ deviceId, sessionId }: UploadContext): string {
   return `${deviceId}:${sessionId}`
 }

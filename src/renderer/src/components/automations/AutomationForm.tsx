@@ -159,7 +159,7 @@ function When({ fields, problem, whenProblem, onChange }: AutomationFormProps) {
   )
 }
 
-/** One that nothing reports any more stays until the person chooses another. */
+/** Adds the chosen kind of event when nothing reports it any more, so that it stays until the person chooses another. */
 function withChosen(known: readonly AutomationEventType[], eventType: string): readonly AutomationEventType[] {
   if (eventType === '' || known.some((event) => event.eventType === eventType)) return known
   return [...known, { eventType, source: '', description: '' }]

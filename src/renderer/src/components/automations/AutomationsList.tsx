@@ -168,7 +168,7 @@ function AutomationCards({ automations, onOpen }: ListProps) {
   )
 }
 
-/** Its area is that of the whole automation, below the switch. */
+/** Opens the automation. It takes clicks on the whole card, except on the switch, which lies above it. */
 function OpenButton({ automation, onOpen }: { automation: Automation; onOpen(scheduleId: string): void }) {
   const { scheduleId, name, accessibleLabel } = automation
   return (
@@ -183,7 +183,7 @@ function OpenButton({ automation, onOpen }: { automation: Automation; onOpen(sch
   )
 }
 
-/** Without one, the reason stands there if there is any. */
+/** When the automation runs next, or why it does not. */
 function NextRun({ automation: { nextExecution, problem } }: { automation: Automation }) {
   if (problem === undefined) return nextExecution?.label ?? '–'
   return <span className="text-error">{problem}</span>

@@ -4,7 +4,7 @@ import { Icon } from '../ui/index.ts'
 import { formatIsoTime, nameEvent } from './automationLook.ts'
 
 interface ScheduleFactsProps {
-  /** As it was understood. */
+  /** When the automation runs, as the application has understood it. */
   scheduleLabel?: string
   eventType?: string
   endsAt?: string

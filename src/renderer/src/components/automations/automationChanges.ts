@@ -27,7 +27,7 @@ export async function setEnabled({ scheduleId, revision }: Known, isOn: boolean,
   publish(changed)
 }
 
-/** It has begun, or waits for its turn, when this ends. */
+/** Runs the automation now. When this resolves, it has begun or waits for its turn. */
 export async function runNow(scheduleId: string, approver: Approver): Promise<void> {
   await confirm(approver, scheduleId, (approval) => invoke('scheduler:run', { scheduleId, ...approval }))
 }

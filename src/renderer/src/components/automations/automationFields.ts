@@ -19,7 +19,7 @@ export interface AutomationFields {
   model: { providerId: string; modelId: string }
 }
 
-/** With a hint beside those whose name says too little. */
+/** The tools that the form offers. Those whose names say too little have a hint. */
 export const TOOL_CHOICES = ['read_files', 'search_codebase', 'fetch_web_content', 'editor', 'run_commands'] as const
 
 export function readFields(automation?: AutomationDetails): AutomationFields {

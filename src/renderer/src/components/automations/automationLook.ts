@@ -30,7 +30,7 @@ const eventNames: Partial<Record<string, ParseKeys>> = {
   'workspace.files.changed': 'automations.eventFilesChanged',
 }
 
-/** Those of plug-ins have no other name. */
+/** Names a kind of event. Those of plug-ins are shown by their ids, since they have no other name. */
 export function nameEvent(eventType: string): string {
   const name = eventNames[eventType]
   return name === undefined ? eventType : i18n.t(name)

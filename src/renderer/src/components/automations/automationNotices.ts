@@ -1,7 +1,7 @@
 import { onEvent } from '../../ipc/index.ts'
 import { pushToast } from '../../store/index.ts'
 
-/** Nobody has asked for it right now, so they may look at something else. */
+/** A notice stays this long, since people did not ask for it and may look at something else. */
 const NOTICE_MS = 60_000
 
 /** What automations are there to tell people. */

@@ -10,7 +10,7 @@ import type {
 import { invoke, onEvent } from '../../ipc/index.ts'
 import { SharedReading, storePerKey } from '../../store/index.ts'
 
-/** Of those that were opened, so many stay at hand. */
+/** So many of the automations that were opened stay in memory. */
 const KEPT_AUTOMATIONS = 10
 
 const HEALTH_MS = 10_000

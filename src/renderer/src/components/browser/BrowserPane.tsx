@@ -171,7 +171,7 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
   )
 }
 
-/** That a page loads, and whose tab it is. */
+/** Shows the agent that a tab belongs to, and whether its page loads. */
 function TabMark({ tab: { loading, ownerAgentKey } }: { tab: BrowserTab }) {
   const owner = ownerAgentKey === MAIN_AGENT_KEY ? '' : ownerAgentKey.split('__').at(-1)
   return (

@@ -7,7 +7,7 @@ export function focusBrowser(): void {
   focusIn('[data-autofocus]')
 }
 
-/** Also in one that is only about to load. */
+/** Puts the cursor into the page, even when the page has yet to load. */
 export function focusPage(): void {
   focusIn('textarea')
 }

@@ -164,7 +164,7 @@ function handOverPointer(surface: Surface): void {
     }
   }
 
-  /** One move at a time: the pointer is where it is last. */
+  /** The last move that was not sent yet. Moves are sent one at a time, and those in between are left out. */
   let nextMove: MouseEvent | undefined
   let isMoving = false
   const move = async (event: MouseEvent) => {

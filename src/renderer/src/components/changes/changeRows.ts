@@ -12,7 +12,7 @@ export interface FileRow {
   file: ChangedFile
   /** Absent where there are no lines to show. */
   isOpen?: boolean
-  /** Its lines were not read, since they are very many. */
+  /** The lines of the file were not read, since they are very many. */
   isLarge: boolean
 }
 

@@ -10,7 +10,7 @@ export interface Changes {
   /** Without one, nobody knows what has changed. */
   hasRepository: boolean
   files: readonly ChangedFile[]
-  /** By the path of the file. Those of very many lines come when they are asked for. */
+  /** The changed lines by the path of their file. Very many lines are read only when the person asks for them. */
   diffs: ReadonlyMap<string, FileDiff>
   /** More lines follow at once. */
   isBeginning?: true
@@ -20,10 +20,10 @@ interface FileDiff extends DiffFile {
   parts: readonly { start: number; code: CodePart }[]
 }
 
-/** Of very long changes, the page shows so many unasked. */
+/** The page shows so many changed lines before the person asks for more. */
 const MAX_LINES = 60_000
 
-/** As many lines are coloured together. A part of a file rarely has more, and to colour more would hold the page up. */
+/** The most lines that are coloured at once. Parts of files rarely have more, and colouring more would hold the page up. */
 const MAX_PART_LINES = 1000
 
 /** Many lines take much memory. So many sessions show theirs at once when the person comes back. */
@@ -77,7 +77,7 @@ async function complete(
   return { hasRepository: true, files, diffs: new Map(diffs) }
 }
 
-/** Of very long changes, those files whose lines are shown unasked, and those that the person has asked for. */
+/** The files whose lines are shown: the first ones up to `MAX_LINES`, and those that the person has asked for. */
 function chooseShown(files: readonly ChangedFile[], known?: ReadonlyMap<string, FileDiff>): ChangedFile[] {
   let lines = 0
   return files.filter(({ path, added, removed }) => {

@@ -15,7 +15,7 @@ export interface CommentDraft {
   error?: string
 }
 
-/** By the key of the line. They stay while the page scrolls and changes. */
+/** What the person writes about lines of a session, by the key of the line. It stays while the page scrolls and changes. */
 export const commentDraftsOf = storePerKey(() => new Store<Readonly<Record<string, CommentDraft>>>({}))
 
 export function openComment(sessionId: string, key: string, line: DiffLine): void {

@@ -298,7 +298,7 @@ const nearbyRows = { top: 800, bottom: 400 }
 
 /** The list hides its rows until it is sure of their place, which takes half a second while an agent writes. */
 const neverHidden = '[&_[data-testid=virtuoso-item-list]]:visible!'
-/** It also keeps room for rows that it has not measured, although they are there. */
+/** The list also keeps room for rows that it has not measured, although they are there. */
 const withoutRest = '[&_[data-testid=virtuoso-item-list]]:pb-0!'
 
 function findPlace(
@@ -316,7 +316,7 @@ function findPlace(
 
 const listParts = { Footer: () => <div className="h-6" /> }
 
-/** These stand close to what is before them: they are one train of thought. */
+/** Rows that stand close to the one before: they are one train of thought. */
 const compactKinds: ReadonlySet<ChatEvent['kind']> = new Set([
   'assistant',
   'turn-stamp',

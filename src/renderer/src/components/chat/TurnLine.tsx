@@ -23,7 +23,7 @@ export function TurnLine({ sessionId, run }: { sessionId: string; run: RunRecord
   )
 }
 
-/** Between two turns. */
+/** The line of a session that sums up its conversation between two turns. */
 function CompactionFooter() {
   const { t } = useTranslation()
   return (
@@ -56,7 +56,7 @@ function LiveTurnFooter({ run, turn }: { run: RunRecord; turn: NonNullable<RunRe
   )
 }
 
-/** Of a turn that another process runs, only that process can tell more, and take answers. */
+/** Says that another process runs the turn, if one does: only that process can tell more, and take answers. */
 export function useWorkElsewhere(sessionId: string, { busy, turn, compacting }: RunRecord): string | undefined {
   const { t } = useTranslation()
   const isWaiting = useSession(sessionId)?.pendingApproval

@@ -85,7 +85,7 @@ export function activityNarration({ events }: ActivityEvent): string | undefined
 
 const lineMarker = /^\s*(?:#{1,6}\s+|>\s*|[-*+]\s+|\d+[.)]\s+)/
 
-/** By which it is remembered that a block is open. Its first call has the same id in the stored transcript. */
+/** The key under which an open block is remembered. The stored transcript has the same id for its first call. */
 export function openRowId({ events }: ActivityEvent): string {
   return `activity-${events.find((event) => 'toolCallId' in event)?.toolCallId}`
 }

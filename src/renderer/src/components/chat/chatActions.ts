@@ -14,7 +14,7 @@ interface ChatActions {
 
 const none: ChatActions = { sessionId: null, available: [], enabled: {}, summaryOpen: false, run: () => {} }
 
-/** Of the conversation on screen. */
+/** What can be done with the conversation on screen. */
 export const chatActions = new Store(none)
 
 interface PublishedChat extends Omit<ChatActions, 'run'> {

@@ -69,7 +69,7 @@ export interface ReasoningEvent {
   summary: string
   text: string
   streaming?: boolean
-  /** As it is shown. */
+  /** How long the agent has thought, as a text. */
   duration?: string
 }
 
@@ -156,7 +156,7 @@ export interface SubagentEvent extends ToolCall {
 export interface TurnStampFacts {
   /** Milliseconds since the epoch. */
   endedAt: number
-  /** As it is shown, like the next. Absent when it took no time worth telling. */
+  /** As a text, like `tokens`. Absent when the turn took no time worth telling. */
   duration?: string
   /** Absent when none were counted. */
   tokens?: string
@@ -183,7 +183,7 @@ export interface CompactionEvent extends Pick<CompactionBoundary, 'id' | 'tokens
 export interface CompactionFailedEvent extends Pick<CompactionFailure, 'reason'> {
   kind: 'compaction-failed'
   id: string
-  /** Nothing else is left to shorten the conversation, and nobody works on it. */
+  /** The person can have old parts left out: nothing else shortens the conversation, and no agent works on it. */
   canPrune: boolean
 }
 
@@ -202,7 +202,7 @@ export interface ErrorEvent {
 interface NoticeEvent {
   kind: 'notice'
   id: string
-  /** As the agent gets it. */
+  /** The text that the agent gets. */
   payload: string
 }
 

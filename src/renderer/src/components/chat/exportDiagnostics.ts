@@ -22,7 +22,7 @@ export async function exportDiagnostics(sessionId: string, events: readonly Chat
   })
 }
 
-/** Only some browsers tell. */
+/** The memory that the page uses. Only some browsers tell. */
 function measureMemory(): { memoryMb?: number } {
   const { memory } = performance as { memory?: { usedJSHeapSize: number } }
   return memory ? { memoryMb: Math.round(memory.usedJSHeapSize / 1024 / 1024) } : {}

@@ -9,7 +9,7 @@ interface LeftConversation {
 }
 
 export interface ReadingPlace {
-  /** Of the row at the upper edge, with its name: another one may stand there by now. */
+  /** The row at the upper edge. Another one may stand at its index by now, which the key tells. */
   index: number
   key: string
   /** How much of it was above the edge, in pixels. */

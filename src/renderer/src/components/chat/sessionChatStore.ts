@@ -18,7 +18,7 @@ interface SessionChatNeeds {
 export interface SessionChat {
   /** The whole conversation, row by row. */
   events: readonly ChatEvent[]
-  /** The same as it is shown, with the agent's work folded. Rows that did not change keep their identity. */
+  /** The events as they are shown, with the agent's work folded. Rows that did not change keep their identity. */
   timeline: readonly ChatEvent[]
   run: RunRecord
   /** The conversation has been read. */

@@ -28,7 +28,7 @@ import {
 } from './toolResults.ts'
 
 export interface ToolCallFacts {
-  /** Of the row. */
+  /** The id of the row. */
   id: string
   toolCallId: string
   name: string

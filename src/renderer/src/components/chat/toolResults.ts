@@ -45,18 +45,18 @@ export function readRefusal(output: string): 'rejected' | 'cancelled' | undefine
   return stopped.test(output) ? 'cancelled' : undefined
 }
 
-/** As the engine says it. The second is written where the application was closed meanwhile. */
+/** The engine's results of calls that were stopped. The second is written where the application was closed meanwhile. */
 const stopped =
   /^(?:Tool "[^"\n]+" was (?:stopped before it finished|not run, because the run ended before)\.|\{"error":"[^"\n]*","code":"tool_result_missing")/
 
-/** Nothing for an output that does not tell of its operations one by one. */
+/** The operations that an output tells of one by one, if it does. */
 export function readToolOperations(output: unknown): ToolOperation[] | undefined {
   const parsed = parseOutput(output)
   const operations = Array.isArray(parsed) ? parsed : [parsed]
   return operations.length > 0 && operations.every(isOperation) ? operations : undefined
 }
 
-/** With what the command of a failed call has ended, if it has ended by itself. */
+/** The exit code of the command of a failed call, if the command has ended by itself. */
 export function readExitCode(output: unknown): number | undefined {
   const failed = readToolOperations(output)?.find(({ success }) => !success)
   const [, code] = /^Command exited with code (\d+)$/.exec(failed?.error ?? '') ?? []

@@ -17,7 +17,7 @@ export function useStickToBottom({ beginsAtEnd }: { beginsAtEnd: boolean }) {
   const scroller = useRef<HTMLElement | null>(null)
   const last = useRef({ top: 0, height: 0, view: 0 })
   const isFollowing = useRef(beginsAtEnd)
-  /** The same for what is drawn. */
+  /** `isFollowing` as a state, for what is drawn. */
   const [isAtEnd, setAtEnd] = useState(beginsAtEnd)
   const smoothScroll = useRef(0)
 
@@ -56,7 +56,7 @@ export function useStickToBottom({ beginsAtEnd }: { beginsAtEnd: boolean }) {
     else measure()
   }, [measure, pinToBottom])
 
-  /** Whoever opens a row reads there, even when its content pushes the end out of view. */
+  /** Stops following when the reader opens a row: they read there, even when its content pushes the end out of view. */
   const stayAtOpenedRow = useCallback(
     ({ target }: Event) => {
       const button = target instanceof Element ? target.closest('[aria-expanded]') : null

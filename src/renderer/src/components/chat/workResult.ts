@@ -46,7 +46,7 @@ function hasRun(state: ToolState): boolean {
   return state === 'ok' || state === 'error'
 }
 
-/** Or still happens. A command or a search that failed has done something, an edit that failed has not. */
+/** Whether the call has had an effect, or still runs. A failed command or search has done something, a failed edit has not. */
 export function hasHappened(call: ToolEvent): boolean {
   return endings[call.state] === undefined || (call.state === 'error' && categoryOf(call) !== 'edit')
 }

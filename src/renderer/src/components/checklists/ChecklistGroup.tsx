@@ -26,7 +26,7 @@ import { countTasks, type TaskGroup } from './taskOrder.ts'
 interface ChecklistGroupProps {
   checklist: Checklist
   group: TaskGroup
-  /** There are no others, so it needs no name. */
+  /** The only group of the checklist needs no name. */
   isOnly: boolean
 }
 

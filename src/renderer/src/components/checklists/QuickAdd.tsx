@@ -8,7 +8,7 @@ import type { Checklist } from './checklist.ts'
 interface QuickAddProps {
   checklist: Checklist
   groupName: string
-  /** Of the button that has opened it, which has the focus again afterwards. */
+  /** The id of the button that has opened it, which has the focus again afterwards. */
   openerId: string
 }
 

@@ -146,7 +146,7 @@ export class Checklist extends ProjectReading<ChecklistDetail> {
     return next === undefined ? seenVersion : this.#followOwn(itemId, next)
   }
 
-  /** One after the other, since each builds on what the one before has left. */
+  /** Saves changes one after the other, since each builds on what the one before has left. */
   #inTurn<Answer>(save: () => Promise<Answer>): Promise<Answer> {
     const saving = this.#lastSaving.then(save)
     this.#lastSaving = saving.catch(() => {})
@@ -171,7 +171,7 @@ const checklists = storePerKey((key) => {
 export const checklistOf = (projectId: string, checklistId: string): Checklist =>
   checklists(JSON.stringify([projectId, checklistId]))
 
-/** As the person sees it. */
+/** The checklist as the person sees it, with the changes that are still being saved. */
 export function useChecklist(checklist: Checklist) {
   const { value, ...state } = useProjectReading(checklist)
   const unsaved = useStore(checklist.unsaved)

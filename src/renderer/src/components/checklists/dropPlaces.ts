@@ -12,7 +12,7 @@ export type DropPlace =
 /** The id of all of a group as a place, since its heading has the group's own. */
 export const dropZoneOf = (categoryId: string | null): string => `group:${categoryId ?? ''}`
 
-/** They carry it as their `data`. */
+/** The place that a part of the page stands for. It is stored in the `data` of the part. */
 export const placeOf = (part: { data: Active['data'] } | null): DropPlace | undefined =>
   part?.data.current as DropPlace | undefined
 

@@ -53,7 +53,7 @@ export function moveTask(groups: readonly TaskGroup[], movedId: string, target: 
   return isSame ? undefined : moved
 }
 
-/** Those that are wanted, and how many of them are done. */
+/** How many tasks are to be done at all, and how many of them are done. */
 export function countTasks(items: readonly ChecklistItem[]): { done: number; total: number } {
   const wanted = items.filter(({ status }) => status !== 'discarded')
   return { done: wanted.filter(({ status }) => status === 'done').length, total: wanted.length }

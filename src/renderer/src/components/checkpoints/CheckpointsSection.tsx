@@ -4,7 +4,7 @@ import { useSelectedSession } from '../sessions/index.ts'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { CheckpointList } from './CheckpointList.tsx'
 
-/** Of the open session. */
+/** The checkpoints of the open session. */
 export function CheckpointsSection() {
   const { t } = useTranslation()
   const { closeView } = useWorkbench()

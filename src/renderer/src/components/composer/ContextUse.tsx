@@ -104,7 +104,7 @@ function ContextLine({ tokens, window, isEstimated = false }: ContextLineProps) 
   )
 }
 
-/** In percent of the window. There the conversation is summed up. */
+/** The use at which the conversation is summed up, in percent of the window. */
 function findCompactionMark(contextWindow: number): number {
   const effectiveWindow = resolveEffectiveWindow({ contextWindow })
   const { triggerTokens } = resolveCompactionBudgets({ contextWindow, effectiveWindow })

@@ -150,7 +150,7 @@ export function DraftView({ folder: beganIn, project, continues, onCreated, ...w
   )
 }
 
-/** They change with the settings, which are another page. */
+/** Where a session can run. Nothing has to be followed: the list changes in the settings only, which are another page. */
 const environmentList = new SharedReading<readonly ExecutionEnvironment[]>({
   read: () => invoke('executionEnvironment:list'),
 })

@@ -1,7 +1,7 @@
 /** How much of a model's window a session may use. Less costs less, and the conversation is summed up sooner. */
 export interface ContextTier {
   id: 'low' | 'medium' | 'high' | 'max'
-  /** Of the whole window. */
+  /** The share of the whole window. */
   percent: number
   tokens: number
 }
@@ -15,7 +15,7 @@ export interface TierSizes {
 /** From this size on, some models charge twice as much for the whole request. */
 const OPENAI_COST_THRESHOLD = 272_000
 
-/** Nothing for a model that costs the same however long the request is. */
+/** The size from which on requests cost more. Undefined for a model whose price does not depend on it. */
 export function getOpenAiCostThreshold(maxTokens: number, modelId: string): number | undefined {
   const isLongContextPriced = /(?:^|[/.-])(?:gpt|openai)/i.test(modelId) && maxTokens > OPENAI_COST_THRESHOLD
   return isLongContextPriced ? OPENAI_COST_THRESHOLD : undefined
@@ -29,7 +29,7 @@ export function defaultTierTokens(maxTokens: number, modelId: string): TierSizes
   return { low: Math.round(medium / 2), medium, high: share(0.75) }
 }
 
-/** None for a model whose window nobody knows. */
+/** The sizes to choose from. None for a model whose window is unknown. */
 export function getContextTiers(
   maxTokens: number | undefined,
   overrides: Partial<TierSizes> | undefined,

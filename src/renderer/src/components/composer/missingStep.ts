@@ -20,7 +20,7 @@ interface FirstRun {
   chooseFolder(): void
 }
 
-/** One at a time: a model first, then a folder. Nothing when a session can begin. */
+/** What a session needs before it can begin: a model first, then a folder. Nothing when it can begin. */
 export function useMissingStep({
   hasFolder,
   openProviders,

@@ -17,7 +17,7 @@ const PLACE = ['projectPath', 'worktree', 'baseBranch'] as const
 const storageKey = 'loomdesk.new-session'
 const store = new Store(load())
 
-/** One for the page. It survives a reload, until a session is started from it. */
+/** The page's draft of a new session. It survives a reload, until a session is started from it. */
 export const newSessionDraft = {
   set(patch: Partial<NewSessionDraft>): void {
     const before = store.getState()

@@ -89,7 +89,7 @@ function queryOf(token: string): string {
   return token.replace(/^@"?/, '')
 }
 
-/** In quotes when the agent's side would take a part of the name for the sentence around it. */
+/** Writes the mention of a file: in quotes when a part of its name would be taken for the sentence around it. */
 function mention(path: string): string {
   return /\s|[^\p{L}\p{N}]$/u.test(path) ? `@"${path}"` : `@${path}`
 }

@@ -7,7 +7,7 @@ import { Button, cn, Icon, Tooltip } from '../ui/index.ts'
 import { dictationOf } from './dictation.ts'
 import { DictationSettingsDialog } from './DictationSettingsDialog.tsx'
 
-/** Whoever holds the button for so long speaks until they release it. */
+/** A press that lasts this long ends the recording with its release. After a shorter one, the recording goes on. */
 const HOLD_MS = 500
 
 /** Listens from one press to the next, or as long as it is held. */

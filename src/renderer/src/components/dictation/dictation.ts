@@ -16,7 +16,7 @@ export type DictationState =
   /** What was said is kept for a second try, if there is any. */
   | { status: 'failed'; code: DictationFailureCode; speech?: Blob }
 
-/** They hold until the person has changed something in the settings. */
+/** Failures that come back with every try until the person has changed something in the settings. */
 export const PROVIDER_FAULTS: ReadonlySet<DictationFailureCode> = new Set([
   'provider-required',
   'unsupported-provider',
@@ -29,7 +29,7 @@ const idle: DictationState = { status: 'idle' }
 
 /** The transcription that is under way. A provider works on one at a time. */
 let last: Promise<unknown> = Promise.resolve()
-/** They take no other recordings than WAV. */
+/** The providers that have refused other recordings than WAV. */
 const wavProviders = new Set<string>()
 
 /** What is spoken into the composer of a draft. */

@@ -1,8 +1,8 @@
 /** What models of speech work with. */
 const SAMPLE_RATE = 16_000
-/** Some hundredths of a second: a syllable is longer. */
+/** The samples of which the loudness is measured together: some hundredths of a second, less than a syllable. */
 const WINDOW = 1_024
-/** Of the loudest possible. A quiet room stays below. */
+/** A quiet room is less loud than this, where 1 is the loudest. */
 const SILENCE = 0.003
 
 /** Reads a recording in one channel. */

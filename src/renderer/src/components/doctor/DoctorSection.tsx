@@ -85,7 +85,7 @@ const ACTION_URLS = {
   installGitLfs: 'https://git-lfs.com',
 } as const
 
-/** One press leads to it. Where no press can help, it says what does. */
+/** A button that solves the problem, or a text that says how to. */
 function Cure({ action }: { action: DoctorAction }) {
   const { t } = useTranslation()
   const { openView } = useWorkbench()

@@ -2,13 +2,13 @@ import type { SafeModeState } from '@loomdesk/ipc/areas/system'
 import { invoke } from '../../ipc/index.ts'
 import { onReturn, SharedReading } from '../../store/index.ts'
 
-/** Whoever comes back has perhaps installed what was missing. */
+/** What the application finds on the machine. It looks again when the person comes back from installing something. */
 export const doctorChecks = new SharedReading({ read: () => invoke('system:doctor'), follow: onReturn })
 
-/** It cannot be read while its setting is damaged. */
+/** Whether safe mode is on. This cannot be read while its setting is damaged. */
 export const safeMode = new SharedReading({ read: () => invoke('system:safeModeGet'), follow: onReturn })
 
-/** Also writes a damaged setting anew. */
+/** Turns safe mode on or off, even when its setting is damaged. */
 export async function setSafeMode(state: SafeModeState): Promise<void> {
   safeMode.publish(await invoke('system:safeModeSet', state))
   // The next choice need not wait for what has nothing to do with it.

@@ -43,7 +43,7 @@ export function DocumentsTab({ sessionId }: { sessionId: string }) {
   )
 }
 
-/** Those of the conversation or its project, those of its folder, and the open ones, which may be any in the sidebar. */
+/** The libraries of the conversation or its project, of its folder, and the open one, which may be any other. */
 function useLibraries(sessionId: string, open: DocumentLibrary = { sessionId }) {
   const { t } = useTranslation()
   const session = useSession(sessionId)

@@ -6,7 +6,7 @@ interface MarkdownViewProps {
   text: string
   /** Opens another document by its path. */
   onOpen(path: string): void
-  /** Of the document itself. */
+  /** The path of the document itself. */
   path: string
   /** Answers a picture of the library as a data address. */
   readPicture(path: string): Promise<string>
@@ -36,7 +36,7 @@ export function MarkdownView({ text, path, onOpen, readPicture }: MarkdownViewPr
   )
 }
 
-/** It says things about the document, and would be read as a title. */
+/** The properties at the beginning of a document, which markdown would take for a title. */
 const frontmatter = /^---\r?\n(?:[^]*?\n)?---\r?(?:\n|$)/
 
 /** The document that a link of another one leads to. Links stay within the library. */

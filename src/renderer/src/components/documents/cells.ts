@@ -36,7 +36,7 @@ export interface CellTexts {
 
 const byLanguage = new Map<string, CellTexts>()
 
-/** Those of the language that the interface has now. */
+/** The words and signs of cells in the language that the interface has now. */
 export function cellTexts(): CellTexts {
   const texts = byLanguage.get(i18n.language) ?? createTexts()
   byLanguage.set(i18n.language, texts)
@@ -87,7 +87,7 @@ function createTexts(): CellTexts {
   }
 }
 
-/** As many as spreadsheets keep. */
+/** Spreadsheets keep so many digits of a number. */
 const MAX_DIGITS = 15
 
 /** What spreadsheets count days from. It stands before a time of day alone. */

@@ -49,7 +49,7 @@ const branchOf = storePerKey((name) => {
 export const documentBranch = ({ folder, projectId }: BranchPlace) =>
   branchOf(JSON.stringify(folder === undefined ? { projectFilesId: projectId } : { folderPath: folder }))
 
-/** Whether there are some where those of the folder belong. */
+/** Whether the folder's library has any documents. */
 export function hasDocuments(folder: string | undefined): boolean {
   const { value: folders = [] } = folderList.getState()
   return folder !== undefined && folders.some(({ path, hasDocuments }) => hasDocuments && samePath(path, folder))

@@ -88,7 +88,7 @@ export function artifactExportSource({ view, artifactId, fileName }: ArtifactExp
   }
 }
 
-/** As much as is shown of files elsewhere. */
+/** Longer texts are not shown, as with files elsewhere. */
 const MAX_TEXT_BYTES = 10 * 1024 * 1024
 
 /** What a tool has kept for the person. It can only be read. */

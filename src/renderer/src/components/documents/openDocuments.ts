@@ -17,7 +17,7 @@ export interface OpenLibrary {
   path?: string
 }
 
-/** It is there again after a restart. */
+/** The library that a session has open. It is open again after a restart. */
 export const openLibraryOf = storePerKey((sessionId) => new Store(readOpenLibrary(sessionId)))
 
 /** The document that is shown where there is no conversation. */

@@ -9,7 +9,7 @@ interface PresenceNeeds {
 
 /** Knows which sessions have something to show. It looks when it is first asked about one. */
 export function createSessionPresence({ look, follow }: PresenceNeeds) {
-  /** By the session's id. */
+  /** What is known so far, by the session's id. */
   const known = new Store<Readonly<Record<string, boolean>>>({}, () =>
     follow((sessionId) => {
       if (sessionId === undefined) {

@@ -202,7 +202,7 @@ export class SheetCursor {
     return { row: Math.max(rows - 1, 0), column: Math.max(columns - 1, 0) }
   }
 
-  /** Nothing has to come into view for it. */
+  /** Selects cells without bringing any of them into view. */
   #selectBetween(from: CellPlace, to: CellPlace): void {
     this.enter()
     this.#store.set({ from, to, inView: this.getState().inView })

@@ -15,7 +15,7 @@ interface GridSizesNeeds {
   inView: CellPlace
 }
 
-/** Of the numbers of the rows, in pixels. */
+/** The width of the column with the numbers of the rows, in pixels. */
 const HEADER_WIDTH = 52
 
 /** Where the rows and columns in sight stand. */

@@ -50,7 +50,7 @@ export class Workbook {
   readonly #store = new Store<WorkbookState>({ kind: 'reading' })
   readonly getState = this.#store.getState
   readonly subscribe = this.#store.subscribe
-  /** Of the file in which the cells were typed. */
+  /** The digest of the file as it was when the cells were typed. */
   #digest: string | null = null
   /** Reading and saving take turns, so that neither takes the other's cells for somebody else's. */
   #lane: Promise<void> = Promise.resolve()

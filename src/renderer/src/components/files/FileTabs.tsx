@@ -54,7 +54,7 @@ function UnsavedMark({ sessionId, path }: FileProps) {
   )
 }
 
-/** They keep their places while the person writes. */
+/** The buttons of the open file. They keep their places while the person writes. */
 function FileActions({ sessionId, path }: FileProps) {
   const { t } = useTranslation()
   const document = documentOf(sessionId, path)

@@ -115,7 +115,7 @@ export class CodeEditor {
     })
   }
 
-  /** One step that can be undone. */
+  /** Changes the text in one step that can be undone. */
   rewrite(change: (text: string) => string): void {
     const text = this.text.toString()
     const changed = change(text)

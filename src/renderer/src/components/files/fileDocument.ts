@@ -45,7 +45,7 @@ const KEPT_AFTER_MS = 300
 /** Longer than a press that opens a file. It is read from the press on, and shown with the release. */
 const PRESS_MS = 500
 
-/** By then, what has just been drawn is on the screen. */
+/** After this time, what has just been drawn is on the screen. */
 const PICTURE_MS = 50
 
 /** An open file. Its text stays as the person left it, on screen or not, until the file is closed. */
@@ -257,7 +257,7 @@ export class FileDocument {
     this.#noteChange()
   }
 
-  /** Nothing when there is no such file. */
+  /** Reads the file. Undefined when there is none. */
   async #read(how?: ReadingOptions): Promise<FileReading | undefined> {
     try {
       return await this.#source.read(how)

@@ -8,7 +8,7 @@ const documents = new Map<string, FileDocument>()
 /** The document of an open file of a session's folder. */
 export const documentOf = (sessionId: string, path: string): FileDocument => openDocument(sessionFile(sessionId, path))
 
-/** It lives until it is forgotten. */
+/** Answers the document of a file, always the same one until `forgetDocument`. */
 export function openDocument(source: FileSource): FileDocument {
   const key = keyOf(source.owner, source.path)
   const document = documents.get(key) ?? new FileDocument(source)
@@ -23,7 +23,7 @@ export function forgetDocument(owner: string, path: string): void {
 
 const keyOf = (owner: string, path: string) => `${owner}/${path}`
 
-/** Keeps what is not saved of them. */
+/** Stores the texts of all open files that are not saved, for the next start. */
 export function keepAll(): void {
   for (const document of documents.values()) document.keep()
 }

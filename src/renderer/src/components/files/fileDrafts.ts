@@ -7,7 +7,7 @@ import type { FileSource } from './fileSource.ts'
 export interface FileDraft {
   content: string
   encoding: TextEncoding
-  /** Of the file that the text is to replace. */
+  /** The digest of the file that the text is to replace. */
   digest: string | null
 }
 
@@ -48,7 +48,7 @@ export async function deleteFileDraftsOf(sessionId: string): Promise<void> {
   await (await open()).delete('drafts', draftsOf(sessionId))
 }
 
-/** Of all owners whose names begin like this. */
+/** Deletes the drafts of all owners whose names begin with the prefix. */
 export async function deleteFileDraftsBelow(prefix: string): Promise<void> {
   await (await open()).delete('drafts', IDBKeyRange.bound([prefix], [`${prefix}\uffff`]))
 }

@@ -61,7 +61,7 @@ contribute('files', {
   },
 })
 
-/** They stand in the left column. Where the panel lies over that, it shows them itself. */
+/** Shows or hides the files in the left column. Where the panel lies over that column, the panel shows them. */
 function toggleTree({ now, openView, closeView, openPanel }: Workbench): void {
   if (!hasRoomForPanel()) {
     const { id } = now().session!

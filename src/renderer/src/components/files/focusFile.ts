@@ -6,7 +6,7 @@ export function focusFile(sessionId: string, path: string): void {
   void import('./fileDocuments.ts').then(({ documentOf }) => focusText(documentOf(sessionId, path)))
 }
 
-/** The same for one that is there. */
+/** Like `focusFile`, for a document that has been opened. */
 export function focusText(document: FileDocument): void {
   if (!isTouch()) void document.withEditor((editor) => editor.focus())
 }

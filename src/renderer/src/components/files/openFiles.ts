@@ -9,7 +9,7 @@ export interface OpenFiles {
   readonly active?: string
 }
 
-/** They are there again after a restart. */
+/** The open files of a session. They are open again after a restart. */
 export const openFilesOf = storePerKey((sessionId) => new Store(readOpenFiles(sessionId)))
 
 /** Puts a file on screen, in a tab of its own. */
@@ -18,7 +18,7 @@ export function addOpenFile(sessionId: string, path: string): void {
   change(sessionId, { paths: paths.includes(path) ? paths : [...paths, path], active: path })
 }
 
-/** Its neighbour takes its place. */
+/** Closes the tab of a file. If it was on screen, its neighbour takes its place. */
 export function removeOpenFile(sessionId: string, path: string): void {
   const { paths, active } = openFilesOf(sessionId).getState()
   const index = paths.indexOf(path)
@@ -27,7 +27,7 @@ export function removeOpenFile(sessionId: string, path: string): void {
   change(sessionId, { paths: left, active: active === path ? left[Math.min(index, left.length - 1)] : active })
 }
 
-/** Shows the list of all files in its place. */
+/** Shows the list of all files in the place of the open one, whose tab stays. */
 export function leaveOpenFile(sessionId: string): void {
   change(sessionId, { paths: openFilesOf(sessionId).getState().paths })
 }

@@ -11,7 +11,7 @@ export async function listUnsavedFiles(sessionId: string): Promise<readonly stri
   }
 }
 
-/** They are those of the moment when a question about them is asked. */
+/** The files that are not saved at the moment when the component appears, such as a question about them. */
 export function useUnsavedFiles(sessionId: string): readonly string[] {
   const [paths, setPaths] = useState<readonly string[]>([])
   useEffect(() => {

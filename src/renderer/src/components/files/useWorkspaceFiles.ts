@@ -19,7 +19,7 @@ export function useWorkspaceFiles(sessionId: string): WorkspaceFiles {
   )
 }
 
-/** The same from outside components. The session is the one on screen. */
+/** Opens a file from outside components, for the session on screen. */
 export function openWorkspaceFile(
   { openPanel }: Pick<Workbench, 'openPanel'>,
   sessionId: string,

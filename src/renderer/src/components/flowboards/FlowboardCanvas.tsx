@@ -47,7 +47,7 @@ interface FlowboardCanvasProps {
   canWrite: boolean
   /** There is no room for the inspector beside the drawing. */
   isCompact: boolean
-  /** Of the panel. */
+  /** The size of the panel. */
   size: { width: number; height: number }
 }
 
@@ -55,7 +55,7 @@ const NODE_TYPES = { box: BoxView }
 const MIN_ZOOM = 0.01
 /** Below this zoom nobody can read a label. */
 const FAR_ZOOM = 0.2
-/** Whoever writes a label comes nearer below this one. */
+/** Below this zoom, the drawing comes nearer when somebody writes a label. */
 const WRITING_ZOOM = 0.7
 const MULTI_SELECTION_KEYS = ['Shift', 'Control', 'Meta']
 const GRID_VARIANTS = {
@@ -64,7 +64,7 @@ const GRID_VARIANTS = {
   cross: BackgroundVariant.Cross,
 }
 
-/** The same for every board, until the page closes. */
+/** How the canvas looks. All boards share this until the page closes. */
 const canvasSettings = new Store<CanvasSettings>({ grid: 'dots', spacing: 20 })
 
 export function FlowboardCanvas(props: FlowboardCanvasProps) {
@@ -97,7 +97,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
   // A board opens with all of it in view.
   const [firstViewport] = useState(() => findViewport(diagram, size))
 
-  /** Nobody writes well what they cannot read: from far away, under the tools, or below the keyboard of a phone. */
+  /** Brings the label that is being written near enough, and out from under the tools or the keyboard of a phone. */
   const showLabel = useEffectEvent((panelHeight: number) => {
     const node = drawing.diagram.nodes.find(({ id }) => id === drawing.editing.getState())
     if (!node) return

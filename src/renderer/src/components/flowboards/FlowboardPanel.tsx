@@ -47,7 +47,7 @@ export function FlowboardPanel({ projectId, id }: Omit<ProjectItem, 'kind'>) {
   )
 }
 
-/** Nothing more is saved until the person has decided. */
+/** What the person has to decide about the board. Nothing more is saved until then. */
 function BoardQuestion({ board }: { board: OpenFlowboard }) {
   const { t } = useTranslation()
   const question = useStore(board, (state) => state.question)

@@ -55,7 +55,7 @@ export interface FlowboardToolbarProps {
   onExportPicture(): void
   onExportFile(): void
   onImport(file: File): void
-  /** Nobody draws without the right to. */
+  /** Whether the person may draw. */
   canWrite: boolean
   isCompact: boolean
 }

@@ -23,7 +23,7 @@ export interface OpenBoardState {
 type BoardQuestion =
   /** Others have changed the same of these boxes and lines. */
   | { reason: 'conflict'; conflicts: readonly FlowboardConflict[] }
-  /** Nobody knows whether the drawing has arrived. */
+  /** Saving has failed, and the drawing may have arrived nevertheless. */
   | { reason: ProjectFailure }
 
 const UNREAD: OpenBoardState = {
@@ -46,16 +46,16 @@ export class OpenFlowboard {
   readonly getState = this.#state.getState
   readonly subscribe = this.#state.subscribe
   #isShown = false
-  /** As the main process has it. What is drawn builds on it. */
+  /** The board as the main process has it. What is drawn builds on it. */
   #confirmed: ProjectFlowboard | undefined
   #history = new BoardHistory()
   /** Where a gesture has begun that still goes on, such as the dragging of a box. */
   #gesture: FlowboardDiagram | undefined
-  /** Those of the savings whose events have not come yet. */
+  /** The ids of own savings whose events have not come yet. */
   readonly #ownMutations = new Set<string>()
 
   #isUnsaved = false
-  /** It is to be saved now. */
+  /** The drawing is to be saved now. */
   #isDue = false
   /** Somebody else has changed the board. */
   #isOutdated = false
@@ -291,7 +291,7 @@ const boards = storePerKey((key) => {
   return new OpenFlowboard(projectId, flowboardId)
 })
 
-/** The same for all who show the board. */
+/** The open board, which all who show it share. */
 export const flowboardOf = (projectId: string, flowboardId: string): OpenFlowboard =>
   boards(JSON.stringify([projectId, flowboardId]))
 

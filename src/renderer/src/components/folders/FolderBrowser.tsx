@@ -162,7 +162,7 @@ function resolveTyped(typed: string, { path, home }: FolderListing): string {
 
 interface ListingProps {
   listing: FolderListing
-  /** Of the folder where the keyboard begins, if it is in the list. */
+  /** The path of the folder where the keyboard begins, if it is in the list. */
   firstPath: string | undefined
   typed: string | undefined
   isLoading: boolean

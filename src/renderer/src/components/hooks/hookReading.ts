@@ -7,7 +7,7 @@ export function readHooks(place: ComposerPlace): SharedReading<HookSource[]> {
   return new SharedReading({ read: () => invoke('hook:list', place), follow: followFiles })
 }
 
-/** They change in other programs, and when an agent pulls. */
+/** Calls back when the files of hooks may have changed: in other programs, or when an agent pulls. */
 function followFiles(onChange: () => void): () => void {
   return joinStops([
     onReturn(onChange),

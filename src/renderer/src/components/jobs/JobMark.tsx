@@ -20,7 +20,7 @@ export function JobMark({ job }: { job: Pick<BackgroundJobSummary, 'exitCode' | 
   return <StatusMark {...looks[job.status]} label={describeJob(job, t)} />
 }
 
-/** Its state in a few words: "failed with code 7". */
+/** The state of a job in a few words: "failed with code 7". */
 export function describeJob(
   { status, exitCode }: Pick<BackgroundJobSummary, 'exitCode' | 'status'>,
   t: TFunction,

@@ -73,7 +73,7 @@ function JobTime({ job }: { job: BackgroundJobSummary }) {
   return endedAt === undefined ? duration : `${duration} · ${formatTime(endedAt, now)}`
 }
 
-/** It stays at its end while it grows, unless the person reads further up. */
+/** What the job has written. The view stays at the end while it grows, unless the person reads further up. */
 function JobOutput({ job }: { job: BackgroundJobSummary }) {
   const { t } = useTranslation()
   const log = useJobLog(job)

@@ -27,7 +27,7 @@ export function JobNewsRow({ id, news }: NewsProps) {
   )
 }
 
-/** Its output as it was written, and below that the rest. */
+/** The output of the job as it was written, and below that everything else that is known. */
 function describe({ stdoutTail = '', stderrTail = '', ...facts }: EndedJob): string {
   const lines = Object.entries(facts).flatMap(([name, value]) => (value === null ? [] : [`${name}: ${value}`]))
   return [stdoutTail.trimEnd(), stderrTail.trimEnd(), lines.join('\n')].filter(Boolean).join('\n\n')

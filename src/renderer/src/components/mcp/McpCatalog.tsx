@@ -7,7 +7,7 @@ import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, Checkbox, InlineError, useAttempt } from '../ui/index.ts'
 import { mcpServers, reloadServers } from './mcpServers.ts'
 
-/** It comes with the application. */
+/** The servers that the application knows and offers to add. */
 const catalog = new SharedReading({
   read: () => invoke('mcp:catalogList'),
 })

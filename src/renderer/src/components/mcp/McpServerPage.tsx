@@ -13,7 +13,7 @@ interface McpServerPageProps {
   server?: McpServerEntry
   /** What has been changed and not saved. */
   fields: McpFields
-  /** Those that a new one must not have. */
+  /** The names of the other servers, which this one must not have. */
   otherNames: readonly string[]
   /** Why agents cannot use it as it was saved. */
   failure?: McpServerProblem

@@ -13,7 +13,7 @@ export interface McpFields {
 export type McpFieldProblem = {
   field: 'command' | 'name' | 'url'
   text: `mcp.${'commandMissing' | 'duplicate' | 'nameMissing' | 'urlInvalid'}`
-  /** Of the other server. */
+  /** The name of the other server. */
   name?: string
 }
 

@@ -11,7 +11,7 @@ import { keyOfPlace } from './projectMemory.ts'
 interface MemoryFileEditorProps {
   place: MemoryPlace
   fileName: string
-  /** It can be emptied, but not deleted. */
+  /** The index can be emptied, but not deleted. */
   isIndex?: boolean
   onClose(): void
   onChange(): Promise<void>

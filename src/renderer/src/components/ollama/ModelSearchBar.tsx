@@ -6,7 +6,7 @@ import { IconButton, SearchInput, Select } from '../ui/index.ts'
 import { SourcesModal } from './SourcesModal.tsx'
 
 interface ModelSearchBarProps {
-  /** Those that the person has not hidden. */
+  /** The sources that the person has not hidden. */
   sources: readonly ModelSource[]
   source: ModelSource | undefined
   onSourceChange(id: string | null): void

@@ -47,7 +47,7 @@ export function useEta({ model, phase, completedBytes, totalBytes }: Progress): 
   return useStore(remaining)
 }
 
-/** In steps that can be read while they change: "25 s", "4 min", "1 h 20 min". */
+/** The time that is left, in steps that can be read while they change: "25 s", "4 min", "1 h 20 min". */
 export function formatEta(seconds: number): string {
   if (seconds < 60) return `${Math.max(Math.ceil(seconds / 5), 1) * 5} s`
   const minutes = Math.ceil(seconds / 60)

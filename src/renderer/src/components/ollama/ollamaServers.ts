@@ -60,7 +60,7 @@ const uploads = new SharedReading<readonly UploadProgress[]>({
     }),
 })
 
-/** Each keeps its place, or the rows of two downloads would change places with every piece that arrives. */
+/** Puts the progress of a transfer in the place of its last one, so that rows keep their order. */
 function replace<Progress extends PullProgress | UploadProgress>(
   known: readonly Progress[],
   progress: Progress,

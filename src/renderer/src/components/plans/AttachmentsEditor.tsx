@@ -129,7 +129,7 @@ export function AttachmentsEditor({ place, attachments, onChange }: AttachmentsE
   )
 }
 
-/** Nothing where the picture cannot be shown: its path says enough. */
+/** A small picture of the attachment. Nothing when it cannot be shown, since the path says enough. */
 function Picture({ place, path }: { place: FilePlace; path: string }) {
   const [url, setUrl] = useState<string>()
   const key = JSON.stringify(place)

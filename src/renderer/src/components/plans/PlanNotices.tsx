@@ -76,7 +76,7 @@ export function PlanNotices({ place, plan, auto, assignments, heldNotices, edits
   )
 }
 
-/** Not between two turns of an agent that goes on at once. */
+/** Says that the agent rests. It waits a moment, since an agent often goes on at once after a turn. */
 function RestNotice({ action }: Pick<NoticeProps, 'action'>) {
   const { t } = useTranslation()
   const [isLasting, setLasting] = useState(false)

@@ -46,7 +46,7 @@ export interface PlanLine extends PlanRow {
   blockedBy: string | undefined
   /** Where several agents share the plan, and one of them has begun with this. */
   assignment: PlanAssignment | undefined
-  /** It has come while the person was looking. */
+  /** The task has come while the person was looking. */
   isNew: boolean
   /** The person has just added it. */
   isAdded: boolean
@@ -177,7 +177,7 @@ function TaskMark({ item: { type, status } }: { item: PlanItem }) {
   return <StatusMark tone={status === 'done' ? 'success' : 'warning'} icon={Bug} label={t(`plan.status.${status}`)} />
 }
 
-/** Parts the list. */
+/** A milestone, as a heading between the tasks. */
 export function PlanMilestone({ item, depth }: Pick<PlanRow, 'item' | 'depth'>) {
   return (
     <li

@@ -142,7 +142,7 @@ function describeTask({ title, doneWhen, note, agent }: PlanItem): string {
     .join('\n')
 }
 
-/** As a text, which is the same while they are. */
+/** The ids of the tasks as one text, which can be compared. */
 const listIds = (lines: readonly PlanLine[]) => lines.map(({ item }) => item.id).join('\n')
 
 const isNeighbour: IsPlace = (moved, container) => container.data.current?.level === moved?.data.current?.level

@@ -11,7 +11,7 @@ import type { PlanPlace } from './planCache.ts'
 import { useSessionPlan } from './useSessionPlan.ts'
 
 interface TaskDependenciesDialogProps extends PlanPlace, DialogProps {
-  /** As it was when the dialog was opened. */
+  /** The task as it was when the dialog was opened. */
   item: PlanItem
 }
 

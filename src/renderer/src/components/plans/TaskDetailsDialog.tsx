@@ -17,7 +17,7 @@ import { TaskRecord } from './TaskRecord.tsx'
 import { useSessionPlan } from './useSessionPlan.ts'
 
 interface TaskDetailsDialogProps extends PlanPlace, DialogProps {
-  /** As it was when the dialog was opened. */
+  /** The task as it was when the dialog was opened. */
   item: PlanItem
 }
 

@@ -7,7 +7,7 @@ import { needsRefinement } from './planRows.ts'
 
 interface TaskFactsProps {
   item: PlanItem
-  /** Of which the line above may have said a part. */
+  /** The whole note. The line above may have shown its beginning. */
   note: string | undefined
   blockedBy: string | undefined
   onEdit(item: PlanItem): void

@@ -1,6 +1,6 @@
 import type { PlanAuto } from '@loomdesk/ipc/areas/plan'
 
-/** Of a session that has never gone on by itself. */
+/** The state of a session that has never gone on by itself. */
 export const noAuto: PlanAuto = {
   mode: 'off',
   maxCycles: 0,

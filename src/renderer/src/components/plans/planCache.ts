@@ -30,20 +30,20 @@ interface PlanReading {
   isLoading: boolean
   /** Why the last attempt to read it failed. */
   error: string | null
-  /** Its file cannot be read any more, until the plan is begun anew. */
+  /** The file of the plan cannot be read any more, until the plan is begun anew. */
   isDamaged: boolean
 }
 
 const readOnce: PlanReading = { isLoading: false, error: null, isDamaged: false }
 
 interface CachedPlans {
-  /** By the id of their owner. */
+  /** The plans by the id of their owner. */
   plans: Readonly<Record<string, CachedPlan>>
   /** Owners by the id that was asked for, where they are others. */
   owners: Readonly<Record<string, string>>
-  /** By session. */
+  /** What is told of the sessions that work on plans, by their ids. */
   runs: Readonly<Record<string, PlanRun>>
-  /** By the id that was asked for. */
+  /** How the reading of each plan stands, by the id that was asked for. */
   readings: Readonly<Record<string, PlanReading>>
 }
 
@@ -78,7 +78,7 @@ export class PlanCache extends Store<CachedPlans> {
     }
   }
 
-  /** By its own id, or by that of a session that works on it. */
+  /** Finds a plan by its own id, or by that of a session that works on it. */
   find(id: string): CachedPlan | undefined {
     const { plans, owners } = this.getState()
     return plans[owners[id] ?? id]
@@ -132,7 +132,7 @@ export class PlanCache extends Store<CachedPlans> {
     this.set({ ...state, readings: { ...state.readings, [sessionId]: reading } })
   }
 
-  /** From the first plan on, for as long as the page lives. */
+  /** Follows the main process, from the first plan on and for as long as the page lives. */
   #follow(): void {
     this.#needs.onEvent((event) => {
       if (event.kind !== 'session-work-updated') return

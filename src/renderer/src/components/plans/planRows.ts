@@ -51,7 +51,7 @@ export function moveTask(
   return siblings.map((item, order) => ({ id: isWork(item) ? moved.shift()! : item.id, order }))
 }
 
-/** A parent that is not there is none. */
+/** Answers the parent of each task as its level. A task whose parent is missing is at the top. */
 function findLevels(items: readonly PlanItem[]) {
   const ids = new Set(items.map(({ id }) => id))
   return ({ parentId }: PlanItem): string => (parentId && ids.has(parentId) ? parentId : '')
@@ -65,7 +65,7 @@ export function planProgress(items: readonly PlanItem[]): { done: number; total:
 /** How often the plan was changed after it was first written. */
 export const replanCount = (revisionCount: number): number => Math.max(0, revisionCount - 1)
 
-/** Nobody has said yet when the task is done. */
+/** Whether the task does not say yet when it is done. */
 export function needsRefinement(item: PlanItem): boolean {
   return isWork(item) && !item.doneWhen?.trim()
 }

@@ -6,7 +6,7 @@ export function taskOf(id: string, fields: Partial<PlanItem> = {}): PlanItem {
   return { id, title: id, status: 'pending', type: 'task', ...fields }
 }
 
-/** As the main process tells of it. */
+/** A plan as the main process tells of it. */
 export function planOf(sessionId: string, currentRevision: number, items: PlanItem[]): PlanSummary {
   return {
     sessionId,

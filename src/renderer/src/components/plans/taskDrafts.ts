@@ -11,7 +11,7 @@ export interface TaskDraft {
 
 export const emptyTask: TaskDraft = { title: '', images: [] }
 
-/** By the plan. It stays while the person looks at something else. */
+/** The new task that the person writes for a plan. It stays while they look at something else. */
 export const taskDraftOf = storePerKey(() => new Store(emptyTask))
 
 /** Puts a task that was not added before what was written since then. */

@@ -20,7 +20,7 @@ export interface SessionPlan {
   isLoading: boolean
   /** Why it could not be read. What was known before stays. */
   error: string | null
-  /** It can only be begun anew. */
+  /** The file of the plan is damaged, so the plan can only be begun anew. */
   isDamaged: boolean
   edits: PlanEdits
 }

@@ -3,7 +3,7 @@ import { Select } from '../ui/index.ts'
 
 interface EffortSelectProps {
   label: string
-  /** Those that the model offers. */
+  /** The levels that the model offers. */
   levels: readonly string[]
   value: string | undefined
   onChange(level: string | undefined): void

@@ -9,7 +9,7 @@ import { nameModel } from './nameModel.ts'
 
 interface ModelSelectProps {
   label: string
-  /** One of the `others` holds while there is none. */
+  /** The chosen model. Without one, one of the `others` is chosen. */
   model: { providerId: string; modelId: string } | undefined
   others: readonly { label: string; isCurrent: boolean; onPick(): void }[]
   onPick(model: ModelOption): void

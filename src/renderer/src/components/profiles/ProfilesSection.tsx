@@ -16,7 +16,7 @@ interface OpenProfile {
   sessionId?: string | undefined
   /** Missing for a new one. */
   path?: string
-  /** As the file was when it was opened. */
+  /** The fields of the file as it was when the page was opened. */
   read: ProfileFields
   fields: ProfileFields
 }

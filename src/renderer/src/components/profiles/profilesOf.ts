@@ -11,19 +11,19 @@ export const profilesOf = storePerKey(
     }),
 )
 
-/** The same for a folder in which no session works. */
+/** The profiles of a folder in which no session works. */
 const profilesIn = storePerKey(
   (folder) =>
     new SharedReading<ProfileListing>({ read: () => invoke('profile:list', { folder }), follow: followProfiles }),
 )
 
-/** Those that can run tasks for the session, or in the folder. Empty where they cannot be read, as on a phone's page. */
+/** The agents that can run tasks for the session, or in the folder. None where they cannot be read, as on a phone's page. */
 export function useAgentNames(sessionId = '', folder?: string): readonly string[] {
   const { value } = useStore(folder === undefined ? profilesOf(sessionId) : profilesIn(folder))
   return value?.profiles.flatMap(({ name, shadowed }) => (shadowed ? [] : [name])) ?? []
 }
 
-/** People edit the files elsewhere, and agents through the application. */
+/** Calls back when profiles may have changed: people edit the files elsewhere, and agents through the application. */
 function followProfiles(onChange: () => void): () => void {
   return joinStops([onReturn(onChange), onEvent(({ kind }) => kind === 'profiles-changed' && onChange())])
 }

@@ -5,7 +5,7 @@ import { Button, Checkbox, InlineError, Modal, useAttempt } from '../ui/index.ts
 import { summarize } from './summarize.ts'
 
 interface CloseAnalysisDialogProps {
-  /** Those that the document has not taken up yet. */
+  /** The contributions that the document has not taken up yet. */
   contributions: readonly ProjectContribution[]
   onConfirm(picked: string[]): Promise<unknown>
   onClose(): void

@@ -15,7 +15,7 @@ import { summarize } from './summarize.ts'
 
 interface ContributionsProps {
   contributions: ProjectContributions
-  /** Of the project. */
+  /** The version of the project. */
   version: number
   /** The person wants to see what a contribution is about. */
   onShowBlock(blockId: string): void

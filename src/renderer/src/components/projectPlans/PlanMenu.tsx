@@ -42,7 +42,7 @@ export function PlanMenu(props: PlanMenuProps) {
   )
 }
 
-/** The same within another menu. */
+/** The items of `PlanMenu`, to be put into another menu. */
 export function PlanMenuItems({ projectId, plan, session }: PlanMenuProps) {
   const { t } = useTranslation()
   const workbench = useWorkbench()

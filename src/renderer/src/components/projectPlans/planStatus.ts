@@ -13,7 +13,7 @@ export function useProjectPlanStatus(plan: ProjectPlan, session: SessionSummary 
 export function describePlanStatus(
   { phase, flags }: Pick<ProjectPlan, 'flags' | 'phase'>,
   session: Pick<SessionSummary, 'pendingApproval' | 'recovery' | 'state'> | undefined,
-  /** By somebody else. */
+  /** Somebody else has reserved the plan. */
   isReserved: boolean,
 ): ProjectPlanStatus {
   const { state, pendingApproval, recovery } = session ?? {}

@@ -19,7 +19,7 @@ interface Needs<Value> {
 /** Where it shows: in what the person has opened, or below each project that the sidebar lists. */
 type Place = 'opened' | 'listed'
 
-/** Nobody tells what other people change. As long as the person looks, they see it after this time. */
+/** What the person has open is read again after this time, since nothing tells of the changes that other people make. */
 const FRESH_MS = 10_000
 
 /** Between two readings for one place. A window at rest that lists many projects has little to do, and sees changes later. */

@@ -15,7 +15,7 @@ export function useReservation({ reservedBy, reservedByName, reservedUntil }: Pr
   return reservedBy && isActive ? { by: reservedBy, name: reservedByName, until } : undefined
 }
 
-/** The same where another account keeps it. */
+/** The reservation of the plan, if another account holds it. */
 export function useHolder(plan: ProjectPlan) {
   const { status } = useAuth()
   const reservation = useReservation(plan)

@@ -100,7 +100,7 @@ function idOf({ providerId, modelId }: ModelOption): string {
   return `${providerId}/${modelId}`
 }
 
-/** Those that have all words of the query somewhere in their names, with the models of a provider together. */
+/** The models whose names contain all words of the query. Those of a provider stay together. */
 function findModels(options: readonly ModelOption[], query: string): ModelOption[] {
   const found = options.filter(({ label, modelId, providerName }) => matchesSearch(query, providerName, label, modelId))
   return [...Map.groupBy(found, ({ providerId }) => providerId).values()].flat()

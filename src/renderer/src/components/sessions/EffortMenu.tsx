@@ -113,7 +113,7 @@ interface EffortDotsProps {
   size?: 'sm' | 'md'
   /** Several agents do the tasks of the plan. */
   ultraMode?: boolean
-  /** They are chosen by their speed. */
+  /** The agents are chosen by their speed. */
   raridAzevu?: boolean
 }
 

@@ -145,7 +145,7 @@ export class AppStore {
     this.#needs.forgetWriting(sessionId)
   }
 
-  /** After a flowboard, people go on in its project. After other sessions, the list decides. */
+  /** The session that is shown when this one is gone. Only a flowboard's has one, in its project: else the list decides. */
   #findNext(sessionId: string): string | undefined {
     const { sessions } = this.getState()
     const removed = sessions.find(({ id }) => id === sessionId)

@@ -1,7 +1,7 @@
 import { onEvent } from '../../ipc/index.ts'
 import { joinStops, onReturn } from '../../store/index.ts'
 
-/** After an event, since an agent often changes several files at once. */
+/** The pause between an event and the call, since an agent often changes several files at once. */
 const WAIT_MS = 250
 
 /** Calls back when something may have changed in the session's folder. Answers a function that ends it. */

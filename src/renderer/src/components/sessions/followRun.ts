@@ -180,7 +180,7 @@ function withLastTurn(run: RunRecord, facts: Partial<RunRecord['lastTurn']>): Ru
   return run.lastTurn ? { ...run, lastTurn: { ...run.lastTurn, ...facts } } : run
 }
 
-/** Nothing that a person said is absent until the transcript has it. */
+/** Puts the message that has begun the turn before what the agent does, until the transcript has it. */
 function withOpening(turn: LiveTurn, opening: OpeningPrompt | null): LiveTurn {
   if (!opening) return turn
   const { clientMessageId: id, ...message } = opening

@@ -62,7 +62,7 @@ function describeFile({ name, type: mimeType, size: sizeBytes }: File): Attachme
   return { attachmentId: '', name, mimeType, sizeBytes }
 }
 
-/** The same for the first message of a session. If that cannot be created, the message goes back to the draft it has left. */
+/** Creates a session and sends its first message. If that fails, the message goes back to the draft it has left. */
 export async function sendFirstMessage(
   draftId: string,
   prompt: Prompt,

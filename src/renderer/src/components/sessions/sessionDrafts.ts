@@ -8,7 +8,7 @@ export interface Prompt {
   /** Data URLs. */
   images: readonly string[]
   attachments?: readonly AttachmentRef[]
-  /** They become attachments as soon as there is a session for them. */
+  /** Files that become attachments as soon as there is a session for them. */
   files?: readonly File[]
 }
 
@@ -147,7 +147,7 @@ function isAttachment(value: Partial<AttachmentRef> | null): boolean {
   return [attachmentId, deviceId, sessionId, checksum].every((text) => typeof text === 'string')
 }
 
-/** Two devices, or two sessions, never share one. */
+/** Each session has a draft of its own on each device. */
 function storageKey(sessionId: string): string {
   return `loomdesk.draft.${getRendererDeviceId()}:${sessionId}`
 }

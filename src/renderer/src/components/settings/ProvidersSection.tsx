@@ -54,7 +54,7 @@ export function ProvidersSection({ item }: ProvidersSectionProps) {
     if (unused) signIn(unused)
     else await upsert({ catalogId }, signIn)
   }
-  /** There is nothing to fill in, so the browser opens at once. */
+  /** Opens the browser at once, since there is nothing to fill in. */
   const signIn = (provider: ProviderSummary) => {
     void signInOf(provider.id).openBrowser()
     setView({ kind: 'provider', provider })

@@ -16,7 +16,7 @@ type ModelChannel =
 interface ProviderModelsState {
   /** Undefined until it has been read. */
   cache?: ProviderModelCache
-  /** As the person wants it, also while that is on its way. */
+  /** The models that the person has hidden, also while that is still being saved. */
   hidden: ReadonlySet<string>
   /** Why the last reading or change failed. */
   error: string | null

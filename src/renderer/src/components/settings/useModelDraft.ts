@@ -2,7 +2,7 @@ import { useDraft } from '../../store/index.ts'
 import type { ModelFields } from './modelFields.ts'
 
 interface ModelDraft {
-  /** As it was when the person began. */
+  /** The model as it was when the person began to change it. */
   stored: ModelFields
   fields: ModelFields
 }

@@ -4,7 +4,7 @@ import { invoke } from '../../ipc/index.ts'
 import { SharedReading, useStore } from '../../store/index.ts'
 import { providerList, reloadModelOptions } from '../providers/index.ts'
 
-/** They come with the application. */
+/** The services that the application knows. */
 const services = new SharedReading<readonly ProviderCatalogEntry[]>({
   read: () => invoke('provider:catalog'),
 })

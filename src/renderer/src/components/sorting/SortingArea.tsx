@@ -18,7 +18,7 @@ import { useTranslation } from '../../i18n/index.ts'
 export type IsPlace = (moved: Active | null, container: DroppableContainer) => boolean
 
 interface SortingAreaProps extends Omit<DndContextProps, 'sensors' | 'accessibility'> {
-  /** Of everything that can be moved. */
+  /** The ids of everything that can be moved. */
   ids: readonly string[]
   nameOf(id: string): string
   /** Whether the arrow keys stop there on their way. */

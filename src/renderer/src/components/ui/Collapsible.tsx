@@ -4,7 +4,7 @@ import { Store, useStore } from '../../store/index.ts'
 import { cn } from './cn.ts'
 import { Icon } from './Icon.tsx'
 
-/** By tool call. */
+/** The rows that are open, by the ids of their tool calls. */
 export class OpenRows extends Store<ReadonlySet<string>> {
   constructor() {
     super(new Set())
@@ -35,10 +35,10 @@ export function useDisclosure(id: string): [isOpen: boolean, toggle: () => void]
 }
 
 export interface CollapsibleProps {
-  /** By which it is remembered that it is open. */
+  /** The key under which it is remembered whether this is open. */
   id: string
   header: ReactNode
-  /** Of the header's button. */
+  /** Classes for the header's button. */
   className?: string
   children: ReactNode
 }

@@ -144,7 +144,7 @@ function Table({ children }: ComponentProps<'table'>) {
   )
 }
 
-/** Of a list of tasks, the only fields that markdown has. */
+/** The check mark of a task in a list. Markdown has no other fields. */
 function TaskMark({ checked = false }: ComponentProps<'input'>) {
   const { t } = useTranslation()
   return (

@@ -12,7 +12,7 @@ interface SidebarLineProps extends Pick<
   isTabStop: boolean
   /** Read when the pointer comes. */
   describe(): string
-  /** Of what the line shows. */
+  /** The name of what the line shows. */
   name: string
   /** Drawn when the menu opens. */
   menu: ReactNode

@@ -5,7 +5,7 @@ import { Icon } from './Icon.tsx'
 
 interface SortableRowProps {
   id: string
-  /** Those of the whole list, in its order. */
+  /** The ids of the whole list, in its order. */
   ids: readonly string[]
   /** Names the handle, which moves the row with the arrow keys, too. */
   handleLabel: string

@@ -22,7 +22,7 @@ export const answerButtons = {
   onClickCapture(event: MouseEvent): void {
     if (event.detail > 1) event.stopPropagation()
   },
-  /** Whoever was writing writes on: the composer keeps the focus, which would be lost with the card. */
+  /** Leaves the focus in the composer, so that who was writing can go on. It would be lost with the card. */
   onMouseDown(event: MouseEvent): void {
     event.preventDefault()
   },

@@ -3,7 +3,7 @@ import type { VirtuosoHandle } from 'react-virtuoso'
 
 export interface RovingRow {
   key: string
-  /** Of what holds others, which lie below it while it is open. */
+  /** Only for a row that holds others, which lie below it while it is open. */
   isOpen?: boolean
   /** What it lies in. */
   parentKey?: string

@@ -3,7 +3,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { Button, Checkbox, Input, takeFocus } from '../ui/index.ts'
 
 interface EnvironmentChoiceProps {
-  /** Those of all entries. */
+  /** The environments of all entries. */
   known: readonly string[]
   chosen: readonly string[]
   onChange(chosen: readonly string[]): void

@@ -98,7 +98,7 @@ export function SecretList({ entries, groups, search, onSearch, from, onOpen }: 
   )
 }
 
-/** Whoever looks for one of thousands types. */
+/** The list begins with so many secrets. People find others by typing. */
 const SHOWN_FIRST = 100
 
 interface RowsProps extends Pick<SecretListProps, 'entries' | 'from'> {
@@ -118,7 +118,7 @@ function Rows({ entries, from, renderRow }: RowsProps) {
 }
 
 interface DropPlaceProps {
-  /** Something is being dragged. */
+  /** Something is being dragged, which can be dropped here. */
   isOpen: boolean
   onDrop(): void
   children: React.ReactNode

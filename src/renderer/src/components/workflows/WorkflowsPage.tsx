@@ -147,7 +147,7 @@ interface OlderVersionsProps extends VersionActions {
   onCompare(row: WorkflowRow): void
 }
 
-/** Something may still run them. */
+/** The older versions of a workflow, which something may still run. */
 function OlderVersions({ rows, canRun, onRun, onEdit, onRemove, onCompare }: OlderVersionsProps) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
@@ -190,7 +190,7 @@ function OlderVersions({ rows, canRun, onRun, onEdit, onRemove, onCompare }: Old
 function Comparison({ from, to, onClose }: { from: WorkflowRow; to: WorkflowRow; onClose(): void }) {
   const { t } = useTranslation()
   const [before, after] = [listObjectives(from), listObjectives(to)]
-  /** Those that stood there until the next one that is left. */
+  /** The removed steps from a place on, up to the next step that the newer version has kept. */
   const listRemoved = (place: number) => {
     const rest = before.slice(place)
     const end = rest.findIndex((text) => after.includes(text))

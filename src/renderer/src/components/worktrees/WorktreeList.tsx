@@ -108,7 +108,7 @@ export function WorktreeList({ projectPath }: { projectPath: string }) {
   )
 }
 
-/** Those on other machines do not need the copy. */
+/** Names the jobs that end with the copy. Jobs on other machines do not need it. */
 function EndingJobs({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const jobs = useSessionJobs(sessionId).filter((job) => isRunning(job) && job.kind === 'local')

@@ -11,7 +11,7 @@ export const copyWorkOf = storePerKey(
     }),
 )
 
-/** The same for sessions that are deleted together, by their ids with a comma between. */
+/** What sessions that are deleted together have in copies and not merged. The key is their ids, joined with commas. */
 export const deletedWorkOf = storePerKey((sessionIds) => {
   const ids = sessionIds.split(',')
   return new SharedReading({

@@ -96,7 +96,7 @@ interface DamagedSettings {
   hint: 'auth.settingsLostHint' | 'auth.settingsRestoredHint'
 }
 
-/** It comes back with the next start when nobody has dismissed it. */
+/** Says that a setting was damaged, again at each start until somebody dismisses it. */
 function DamagedSettingsNotice({ setting, hint }: DamagedSettings) {
   const { t } = useTranslation()
   const [path, setPath] = useConfigValue(setting)

@@ -10,7 +10,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import type { Arrangement } from './useArrangement.ts'
 
 interface SectionItemsProps {
-  /** Of a session or a project. */
+  /** The id of a session or a project. */
   id: string
   arrangement: Arrangement
   /** Makes a section of the person's own, with this in it. */

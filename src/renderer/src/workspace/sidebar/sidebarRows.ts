@@ -14,7 +14,7 @@ export type SidebarGroup = {
   name: string
   color?: string
   projects: readonly SidebarProject[]
-  /** Those that belong to none of its projects. */
+  /** The sessions that belong to none of the group's projects. */
   sessions: readonly SessionSummary[]
 } & ({ kind: 'folder'; folder: WorkspaceFolder } | { kind: 'section'; section: SidebarSection } | { kind: 'others' })
 
@@ -110,13 +110,13 @@ export function groupSessions(input: GroupInput): SidebarGroup[] {
 
 export const isEmptyGroup = ({ projects, sessions }: SidebarGroup) => projects.length + sessions.length === 0
 
-/** Those of its projects, too. */
+/** All sessions of a group, with those of its projects. */
 export const sessionsIn = ({ projects, sessions }: SidebarGroup): readonly SessionSummary[] =>
   projects.length === 0 ? sessions : [...projects.flatMap((project) => project.sessions), ...sessions]
 
 interface RowInput {
   closedGroups: ReadonlySet<string>
-  /** By the id of each open project. */
+  /** What the open projects hold, by their ids. */
   contents: ReadonlyMap<string, ProjectContents>
   branches: Branches
   selectedSessionId: string | null

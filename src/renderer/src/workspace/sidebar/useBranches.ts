@@ -8,7 +8,7 @@ export interface BranchedLine {
   branch: SidebarBranch
 }
 
-/** By the folder's path or the project's id. */
+/** The lines of all branches, by the folder's path or the project's id. */
 export type Branches = ReadonlyMap<string, readonly BranchedLine[]>
 
 const keyOfPlace = ({ folder, projectId }: BranchPlace): string => folder ?? projectId

@@ -19,7 +19,7 @@ class FollowedProjects {
   readonly contents = new Store<ReadonlyMap<string, ProjectContents>>(new Map())
   readonly #follow = followEach((_, project: ProjectSummary) => this.#start(project))
 
-  /** Those that are followed already need no second reading. */
+  /** Follows these projects alone. Those that are followed already are not read again. */
   follow(projects: readonly ProjectSummary[]): void {
     this.#follow(new Map(projects.map((project) => [project.id, project])))
   }
