@@ -67,7 +67,7 @@ function findPackages(names: readonly string[]): Set<string> {
     found.add(path)
     const { dependencies = {}, optionalDependencies = {} } = readManifest(path)
     for (const needed of Object.keys({ ...dependencies, ...optionalDependencies })) {
-      // Such as those for other kinds of machines.
+      // Optional packages may be missing, such as those for other kinds of machines.
       add(needed, path, needed in optionalDependencies)
     }
   }

@@ -57,7 +57,7 @@ export function writeRelease({ version, privateKey, outFolder, fill }: ReleaseOp
     const archive = `loomdesk-${version}-${platform}.tar.gz`
     const path = join(outFolder, archive)
     mkdirSync(outFolder, { recursive: true })
-    // Whoever unpacks it owns the files, not whoever packed them.
+    // The files belong to who unpacks them, not to the user who has packed them.
     const owner = process.platform === 'linux' ? ['--owner=0', '--group=0', '--numeric-owner'] : ['--uid=0', '--gid=0']
     execFileSync('tar', ['-czf', path, ...owner, 'LoomDesk'], { cwd: staging })
     const digest = createHash('sha512').update(readFileSync(path)).digest()

@@ -8,7 +8,7 @@ requireBrowser()
 const sources = findNewSources()
 if (sources !== undefined) {
   const { isRunning } = await import('@loomdesk/desktop-shell/launch')
-  // It still fetches parts of its build, and would miss them.
+  // A running application still loads parts of its build, which a new build would replace.
   if (existsSync(main) && isRunning('LoomDesk')) {
     console.log('An earlier version of LoomDesk is still open. Quit it and start again for the new one.')
   } else build(sources)

@@ -20,7 +20,7 @@ export async function openAgentWorld(settings: object = {}, options?: Applicatio
   const open = () => openApplication(base, options)
   let run = await open()
   onTestFinished(async () => {
-    // Jobs would outlive the test, and nothing else.
+    // Only running jobs would outlive the test.
     for (const { id: sessionId } of await run.invoke('session:list')) {
       const jobs = await run.invoke('backgroundJob:list', { sessionId })
       if (jobs.some(isJobActive)) await run.invoke('session:delete', { sessionId })
@@ -66,7 +66,7 @@ export async function openAgentWorld(settings: object = {}, options?: Applicatio
     async ask(sessionId: string, text: string): Promise<void> {
       const turns = (await run.invoke('session:readTurns', { sessionId })).length
       await run.invoke('session:send', { sessionId, text })
-      // What the turn has begun may end turns of its own before anybody looks here.
+      // Not an exact number: jobs that the turn has started may begin further turns.
       await expect
         .poll(async () => (await run.invoke('session:readTurns', { sessionId })).length)
         .toBeGreaterThan(turns)

@@ -80,7 +80,7 @@ export class Computer {
 
   /** The ids of the processes that were started with a path on this computer, or with the one that is given. */
   listProcesses(path = this.folder): number[] {
-    // There, the system ends a program's children with it.
+    // Windows ends the children of a program with it.
     if (process.platform === 'win32') return []
     const table = execFileSync('ps', ['-A', '-ww', '-o', 'pid=,command='], { encoding: 'utf8', maxBuffer: 1e8 })
     const lines = table.split('\n').filter((line) => line.includes(path))
@@ -120,7 +120,7 @@ export class Application {
   constructor(computer: Computer, launchArguments: readonly string[]) {
     this.#debuggingAddress = join(computer.appDataDir, 'browser', 'DevToolsActivePort')
     this.#hasStandInBrowser = computer.browser !== undefined
-    // That of the last run becomes blank. Without the file, something else could take its place on a full disk.
+    // Blanks the file of the last run but keeps its size: on a full disk, a deleted one could not be written anew.
     if (existsSync(this.#debuggingAddress)) {
       const { size } = statSync(this.#debuggingAddress)
       writeFileSync(this.#debuggingAddress, ' '.repeat(size), { flag: 'r+' })

@@ -43,7 +43,7 @@ const loomDesk: LoomDesk = {
     try {
       return await answerRequest(channel, argument)
     } catch (error) {
-      // As the window's own bridge words it.
+      // The same message as that of the window's own bridge.
       throw new Error(`Error invoking remote method '${channel}': Error: ${formatError(error)}`, { cause: error })
     }
   },

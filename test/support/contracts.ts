@@ -4,7 +4,7 @@ import type { ChannelContract } from '@loomdesk/ipc'
 
 type Areas = readonly Readonly<Record<string, object>>[]
 
-// Benchmarks run without a bundler, and no page may see their way.
+// For benchmarks, which run without a bundler. In a variable, since the bundler would follow the import.
 const fromSource = './areasFromSource.ts'
 const areas: Areas = import.meta.env
   ? Object.values(import.meta.glob<Areas[number]>('../../packages/ipc/src/areas/*.ts', { eager: true }))

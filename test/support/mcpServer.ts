@@ -46,7 +46,7 @@ if (isFramed) {
 } else createInterface({ input: process.stdin }).on('line', receive)
 
 async function receive(json: string): Promise<void> {
-  // It has got what it does not understand.
+  // A framed message has no line feed at its end.
   if (isFramed && json.endsWith('\n')) {
     send({ error: { code: -32700, message: 'Parse error' } })
     return

@@ -62,7 +62,7 @@ export async function openRemoteMachine() {
     ['LogLevel', 'ERROR'],
   ].map(([name, value]) => `${name} ${value}\n`)
   writeFileSync(join(root, 'config'), `Host elsewhere\n${options.join('')}`)
-  // Its home comes from the system's list of people, whatever the environment says.
+  // A program of its own, since `ssh` takes the home folder from the system's users and not from the environment.
   const path = process.env.PATH ?? ''
   writeFileSync(join(programs, 'ssh'), `#!/bin/sh\nexec "${findProgram('ssh')}" -F "${join(root, 'config')}" "$@"\n`)
   chmodSync(join(programs, 'ssh'), 0o755)

@@ -27,7 +27,7 @@ export class StandInPage {
   }
 
   async close(): Promise<void> {
-    // It is gone before it can answer.
+    // The page is gone before it can answer.
     await this.#run('close').catch(() => {})
   }
 

@@ -11,7 +11,7 @@ export async function openToolUser(settings?: object) {
     if (event.kind !== 'approval-requested') return
     const { sessionId, payload } = event
     cards.push(payload)
-    // The request is open once everybody has heard of it.
+    // The request can be answered only after all listeners were called.
     queueMicrotask(() => void world.invoke('approval:resolve', { sessionId, approvalId: payload.approvalId, decision }))
   })
   return {

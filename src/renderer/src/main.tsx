@@ -13,5 +13,5 @@ installFocusSourceTracking()
 installDoubleClickGuard()
 installSelectAll()
 applyAppearance()
-// At once: the answers that the window begins with are there, and need no picture of a window that waits.
+// Drawn synchronously: the first answers are there already, so no loading state has to be shown.
 flushSync(() => createRoot(document.getElementById('root')!).render(<App />))

@@ -70,7 +70,7 @@ function joinItems<Kind extends FlowboardKind>(
     }
     const [left, side] = first ? [first, 'mine' as const] : [second, 'theirs' as const]
     if (!before || !left) return left
-    // The other side has deleted it.
+    // The other side has deleted the item, which is fine unless this side has changed or needs it.
     if (!isChanged(kind, before, left) && !needed[side].has(id)) return undefined
     conflicts.push({ kind, id, fields: [] })
     return prefer === side ? left : undefined

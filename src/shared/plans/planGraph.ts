@@ -23,7 +23,7 @@ export function planTree(items: readonly PlanItem[]): PlanTreeNode[] {
   const nodes: PlanTreeNode[] = []
   const seen = new Set<PlanItem>()
   const add = (roots: readonly PlanItem[]) => {
-    // The next one stands at the end.
+    // A stack, with the next item at its end.
     const waiting = sortSiblings(roots, 0)
     for (let node = waiting.pop(); node; node = waiting.pop()) {
       if (seen.has(node.item)) continue
@@ -38,7 +38,7 @@ export function planTree(items: readonly PlanItem[]): PlanTreeNode[] {
   return nodes
 }
 
-/** The first comes last. */
+/** Items in reverse order, so that `pop` answers the first one. */
 function sortSiblings(items: readonly PlanItem[], depth: number): PlanTreeNode[] {
   return items
     .toSorted(compareSiblings)

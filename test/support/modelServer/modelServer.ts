@@ -149,7 +149,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     const { failures, answer } = answersAt(script, given)
     const conversation = JSON.stringify(request.turns)
     const attempt = attempts.get(conversation) ?? 0
-    // Whoever starts the same conversation anew sees the same failures.
+    // After the answer the count starts again, so that a repeated conversation sees the same failures.
     if (attempt < failures.length) attempts.set(conversation, attempt + 1)
     else attempts.delete(conversation)
     const next = failures[attempt] ?? answer ?? failures.at(-1)

@@ -12,7 +12,7 @@ const FIELDS = {
     'model messages system max_tokens metadata stop_sequences stream temperature thinking tools tool_choice top_k top_p cache_control output_config service_tier container context_management',
   responses:
     'model input instructions include max_output_tokens metadata parallel_tool_calls prompt_cache_key prompt_cache_retention reasoning safety_identifier service_tier store stream stream_options temperature text tool_choice tools top_p truncation',
-  // The last is for servers of one's own, as which an address of this computer counts.
+  // The last field is for own servers: clients take an address of this computer for one.
   chat: 'model messages frequency_penalty max_completion_tokens max_tokens metadata parallel_tool_calls presence_penalty reasoning_effort response_format seed stop store stream stream_options temperature thinking tool_choice tools top_p user chat_template_kwargs',
   google:
     'model stream contents systemInstruction tools toolConfig generationConfig safetySettings cachedContent labels',
@@ -93,7 +93,7 @@ function checkThoughts(messages: readonly JsonObject[], { hasBudget, isBound }: 
   )
   const [first] = listOf(messages[question + 1]?.content)
   expectThat(!hasBudget || !first || isThought(first), 'Expected `thinking` or `redacted_thinking`')
-  // Only where something has changed before a thought, which the server cannot see.
+  // Real services refuse only changes before a thought. This server cannot see those, so it refuses any thought.
   const hasThoughts = messages.some(({ content }) => listOf(content).some(isThought))
   expectThat(!isBound || !hasThoughts, 'The messages before a `thinking` block have changed since it was written')
 }

@@ -16,7 +16,7 @@ export function LineAboveComposer({ children, className, ...place }: LineAboveCo
     (a, b) => (a.order ?? 0) - (b.order ?? 0),
   )
   return (
-    // Each line knows by itself whether it has something to say, so the first that draws itself is the one.
+    // A line without anything to say draws nothing, so the first one that draws itself is shown.
     <div className={cn('[&>:not(:first-child)]:hidden', className)}>
       {children}
       {lines.map(({ Line }, index) => (

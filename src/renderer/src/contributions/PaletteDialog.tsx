@@ -65,7 +65,7 @@ export function PaletteDialog({ title, placeholder, empty, search, onSearch, gro
                   value={id}
                   onSelect={() => {
                     flushSync(onClose)
-                    // After the focus has gone back, so that it can go on from there.
+                    // Runs after the dialog has given the focus back, since the command may move it.
                     setTimeout(run)
                   }}
                   className={optionLook}

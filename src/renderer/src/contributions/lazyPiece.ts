@@ -14,7 +14,7 @@ export function lazyPiece<Props extends object>(
     try {
       return (fetched = await (fetching ??= load()))
     } catch (error) {
-      // The next one that is shown tries again.
+      // The next component that is shown tries again.
       fetching = undefined
       throw error
     }

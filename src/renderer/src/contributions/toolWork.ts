@@ -12,6 +12,6 @@ export function nameToolWork(t: TFunction, toolName: string, owner?: string): st
 
 /** What is allowed with a tool on some sites alone, as part of a sentence. */
 export function nameSiteWork(t: TFunction, toolName: string, sites: string): string {
-  // What the browser shows is read by another tool, which asks for itself.
+  // `browser_navigate` only opens sites. They are read with another tool, which needs its own approval.
   return t(toolName === 'browser_navigate' ? 'approval.covers.openSites' : 'approval.covers.sites', { sites })
 }

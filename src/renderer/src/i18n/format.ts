@@ -21,7 +21,7 @@ export function formatTokens(count: number): string {
     [1e6, 'M'],
     [1e3, 'k'],
   ] as const
-  // What would round up to the next unit is told in that one.
+  // A number that would round up to 1000.0 is written in the next unit.
   const unit = units.find(([size]) => count >= size * 0.99995)
   if (!unit) return String(count)
   return formatNumber(count / unit[0], { minimumFractionDigits: 1, maximumFractionDigits: 1 }) + unit[1]
@@ -135,7 +135,7 @@ export function formatAge(time: number, now = Date.now()): string {
   const format = new Intl.RelativeTimeFormat(getLocale(), { numeric: 'auto' })
   if (Math.abs(seconds) >= 3600) return format.format(Math.round(seconds / 3600), 'hour')
   if (Math.abs(seconds) >= 60) return format.format(Math.round(seconds / 60), 'minute')
-  // Clocks differ a little.
+  // Clocks differ a little, so a time just ahead counts as now.
   return format.format(Math.min(seconds, 0), 'second')
 }
 

@@ -24,7 +24,7 @@ export async function invoke<C extends ChannelName>(
     return await resolveTransport().invoke(channel, input)
   } catch (error) {
     if (!(error instanceof Error)) throw error
-    // The window's own words around what the main process said.
+    // Removes the prefix that the window puts before the message of the main process.
     error.message = error.message.replace(/^Error invoking remote method '[^']*': (Error: )?/, '')
     throw readRefusal(error.message, error) ?? error
   }

@@ -60,7 +60,7 @@ export class ConfigValue {
   set(value: unknown): Promise<void> {
     this.#reading.publish({ held: value })
     const writing = this.#write(value).catch(async (error: unknown) => {
-      // A later change stays on screen until it has failed, too.
+      // After a later change, that one stays on screen.
       if (this.#writing === writing) this.#reading.publish(this.#stored)
       const isKnown = error instanceof PersistConfigError
       this.#needs.onFailure(isKnown ? error : new PersistConfigError(this.#key, 'write-failed', error))
@@ -85,7 +85,7 @@ export class ConfigValue {
   }
 
   async #read(): Promise<Holding> {
-    // What is on its way is newer than what is stored.
+    // Waits for a running write, or the older value would be read.
     await this.#writing
     this.#stored = { held: await answerTogether(this.#needs.invoke('config:get', { key: this.#key })) }
     return this.#stored

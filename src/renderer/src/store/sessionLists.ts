@@ -61,7 +61,7 @@ export class SessionLists<Item> {
         )
       }
     } catch {
-      // The next one who asks tries again.
+      // The next call of `of` tries again.
       this.#asked.delete(sessionId)
     }
     if (this.#changed.get(sessionId) === changed) this.#changed.delete(sessionId)

@@ -8,7 +8,7 @@ export function ConversationLast({ children }: { children: ReactNode }) {
   const [isDrawn, setDrawn] = useState(false)
   useEffect(() => {
     if (!isListed) return undefined
-    // The picture stands when its frame is over.
+    // The window is drawn once the frame is over.
     const frame = requestAnimationFrame(() => setTimeout(() => setDrawn(true)))
     return () => cancelAnimationFrame(frame)
   }, [isListed])

@@ -57,7 +57,7 @@ export function usePanelEvents(
         return
       }
       if (!isAvailable({ ...tab, when: undefined }, now(), session)) return
-      // The person sees it already.
+      // The tab is open already.
       if (!tab.take && tab.id === openTab) return
       const open = () => {
         tab.take?.(event)
@@ -65,7 +65,7 @@ export function usePanelEvents(
       }
       if (hasRoomForPanel() && !isWritingInPanel()) open()
       else if (tab.take || hasRoomForPanel()) {
-        // Several would cover what the person is writing.
+        // Only the last offer is shown: several would cover what the person is writing.
         dismissToast(offer)
         offer = pushToast({
           title: i18n.t('workspace.opened', { tab: i18n.t(tab.label) }),

@@ -87,7 +87,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
     ask,
     openDialog(Dialog, props) {
       const id = newId()
-      // What it waits for may end when the person has closed it and opened another one.
+      // The dialog may call this after the person has closed it and opened another one.
       const onClose = () => setDialog((open) => (open?.id === id ? undefined : open))
       setDialog({ id, Dialog: Dialog as ComponentType<DialogProps>, props: { ...props, onClose } })
     },

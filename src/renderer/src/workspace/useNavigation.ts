@@ -82,7 +82,7 @@ export function useNavigation() {
       setView(undefined)
       setSheetOpen(false)
     },
-    // What lies beside the draft stays beside the session, and what lies over it stays there.
+    // The session takes the place of the draft. Open panels and views stay.
     replaceDraft(sessionId: string, openedAt: number | undefined) {
       const isThere = draft ? draft.openedAt === openedAt : !selected || selected.id === sessionId
       if (isThere) show(sessionId)

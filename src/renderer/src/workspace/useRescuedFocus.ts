@@ -7,13 +7,13 @@ export function useRescuedFocus(place: string) {
   useEffect(() => {
     if (shown.current === place) return undefined
     shown.current = place
-    // A menu that closes tries to give the focus back first.
+    // A menu that closes gives the focus back first, where it can.
     const timer = setTimeout(() => {
       if (document.activeElement !== document.body) return
       const current = area.current?.querySelector<HTMLElement>('button[aria-current]')
       const first = current ?? area.current?.querySelector<HTMLElement>('button')
       first?.focus()
-      // What is still loading may have a better place for it, until the person has pressed something.
+      // The mark lets a view that is still loading take the focus, until the person presses a key.
       first?.setAttribute('data-rescued', '')
       for (const event of ['keydown', 'blur']) {
         first?.addEventListener(event, () => first.removeAttribute('data-rescued'), { once: true })

@@ -20,7 +20,7 @@ export function AgentPage({ task, onBack }: { task: TaskSummary; onBack(): void 
     createTaskReading(taskId, () => invoke('task:readMessages', { sessionId, taskId })),
   )
   const { value, error } = useStore(transcript)
-  // The task itself says it below, in the person's language.
+  // The task shows its error below, in the person's language.
   const messages = value?.filter(({ metadata }) => metadata?.kind !== 'agent_error')
   return (
     <div className="flex h-full flex-col">

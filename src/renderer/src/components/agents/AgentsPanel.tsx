@@ -30,7 +30,7 @@ export function AgentsPanel({ sessionId }: { sessionId: string }) {
 function TaskRow({ task, onOpen }: { task: TaskSummary; onOpen(): void }) {
   return (
     <div className="relative flex items-center gap-1 pr-2 transition-colors hover:bg-fg/4">
-      {/* Its area is the whole row, below the other button. */}
+      {/* Takes clicks on the whole row. The other button lies above it. */}
       <button
         type="button"
         onClick={onOpen}

@@ -84,7 +84,7 @@ export function ArtifactList({ view, library, sessionId, onOpen }: ArtifactListP
       return
     }
     const { path: fromPath } = item.document
-    // What is wanted in a group is wanted for longer than a day.
+    // A temporary document that is put into a group is kept for good.
     const path = temporaryFile(fromPath)?.name ?? fromPath
     const keep = async () => {
       if (path !== fromPath) await invoke('documents:move', { ...library, fromPath, toPath: path })

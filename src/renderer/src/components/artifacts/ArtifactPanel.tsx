@@ -67,7 +67,7 @@ export function ArtifactPanel({ view, artifactId, name, onOpen, onBack }: Artifa
   const title = shown?.artifact.title ?? name
 
   const exportPdf = async (what: ShownArtifact) => {
-    // What leaves is what the person sees.
+    // A look that is only tried out is saved first, since the file is made of what is stored.
     const { digest: expectedDigest } = what.tried ? await open.apply(what) : what.artifact
     const { fileName } = await invoke(viewerMenu.exportPdf.channel, { ...open.place, expectedDigest })
     onOpen({ kind: 'artifactExport', scope: view, artifactId, fileName, name: fileName })
@@ -176,7 +176,7 @@ function ArtifactMenuItems({ open, shown, view, onOpen, onBack }: ArtifactMenuIt
   const giveTo = async (owner: 'project' | 'session') => {
     const { channel } = owner === 'project' ? viewerMenu.moveToProject : viewerMenu.returnToSession
     await invoke(channel, { ...place, owner })
-    // The project no longer sees it then.
+    // The project no longer has the artifact then.
     if (owner === 'session' && view.projectId !== undefined) onBack()
     else await open.reload()
   }
@@ -188,7 +188,7 @@ function ArtifactMenuItems({ open, shown, view, onOpen, onBack }: ArtifactMenuIt
       confirmLabel: t('artifacts.saveFormat'),
     })
     if (!name?.trim()) return
-    // It is made of the look that the artifact has.
+    // The design is made of the look that is stored with the artifact.
     if (shown.tried) await open.apply(shown)
     const design = await invoke(viewerMenu.saveFormat.channel, { ...open.place, name: name.trim(), scope })
     pushToast({ title: t('artifacts.saveFormatDone', { name: design.name }) })

@@ -40,7 +40,7 @@ function ArtifactsPanel({ owner, sessionId, projectId }: ArtifactsPanelProps) {
       />
     )
   }
-  // What is theirs and what belongs to the project is seen from there, and so is what deleted sessions have left.
+  // The project's view has the artifacts of its sessions as well, also of deleted ones.
   const view = projectId === undefined ? { sessionId } : { projectId }
   const library = projectId === undefined ? { sessionId } : { projectFilesId: projectId }
   return (

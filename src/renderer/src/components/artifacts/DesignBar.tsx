@@ -46,7 +46,7 @@ export function DesignBar({ view, artifact }: DesignBarProps) {
       await reading.reload()
     }
   }
-  // Whoever looks through colours is faster than the answers. The last one counts.
+  // People try colours faster than the answers arrive, so only the last choice counts.
   const pick = (look: Parameters<typeof choose>[0]) => void tellFailure(choose(look), t('artifacts.actionFailed'))
   const apply = async ({ open, shown }: NonNullable<DesignBarProps['artifact']>) => {
     await open.apply(shown)
@@ -77,7 +77,7 @@ export function DesignBar({ view, artifact }: DesignBarProps) {
           disabled={!listing}
           value={isKnown ? designId : ''}
           options={[
-            // It keeps its look when its design is gone, and cannot go back to having none.
+            // An artifact whose design was deleted keeps its look. One with a design cannot go back to having none.
             ...(isKnown && artifact
               ? []
               : [{ value: '', label: artifact ? t('artifacts.ownLook') : t('artifacts.plain') }]),

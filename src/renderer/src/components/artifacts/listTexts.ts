@@ -6,7 +6,7 @@ export function listTexts(part: unknown): string[] {
   if (Array.isArray(part)) return part.every(isCell) ? [part.map(writeCell).join(' · ')] : part.flatMap(listTexts)
   if (!isRecord(part)) return []
   const { format: _format, type: _type, title, columnWidths: _widths, ...others } = part
-  // The title of the whole names its file already.
+  // The title of the whole artifact is the name of its file already.
   return Object.values('format' in part ? others : { title, ...others }).flatMap(listTexts)
 }
 

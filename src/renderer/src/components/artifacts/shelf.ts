@@ -67,7 +67,7 @@ export function listShelfRows(
   const inGroup = (group: string) => items.filter((item) => item.group === group)
   const groups = [
     ...categories.map((category) => ({ group: category.id, category })),
-    // What is dragged out of its category needs a place to go.
+    // Without a group for the rest, nothing could be dragged out of its category.
     ...(categories.length > 0 || inGroup('').length > 0 ? [{ group: '' }] : []),
     ...(inGroup(TEMPORARY_GROUP).length > 0 ? [{ group: TEMPORARY_GROUP }] : []),
   ]

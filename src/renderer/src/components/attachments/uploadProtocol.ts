@@ -124,7 +124,7 @@ export async function promoteAttachments(
   const promoted = new Map<string, AttachmentRef>()
   for (const [deviceId, owned] of Map.groupBy(attachments, (attachment) => attachment.deviceId)) {
     const attachmentIds = owned.map(({ attachmentId }) => attachmentId)
-    // A message has one owner, as a rule.
+    // All attachments of a message come from one device, as a rule.
     const answer = await invoke('attachment:promote', { sessionId, deviceId, attachmentIds })
     for (const attachment of answer) promoted.set(attachment.attachmentId, attachment)
   }
@@ -152,12 +152,12 @@ async function finish(
   let next = cutChunk(file, upload.receivedBytes)
   while (upload.receivedBytes < file.size) {
     checkSignal(signal)
-    // Each needs the answer to the one before.
+    // Each request needs the revision from the answer to the one before.
     let chunk = await next
     if (chunk.offset !== upload.receivedBytes) chunk = await cutChunk(file, upload.receivedBytes)
     checkSignal(signal)
     const sent = invoke('attachment:uploadChunk', { uploadId, sessionId, expectedRevision: upload.revision, ...chunk })
-    // While this one is on its way, the next gets ready and the window shows how far it is.
+    // The next chunk is prepared while this one is on its way.
     next = cutChunk(file, chunk.offset + ATTACHMENT_CHUNK_BYTES)
     onProgress?.(upload.receivedBytes)
     upload = await sent

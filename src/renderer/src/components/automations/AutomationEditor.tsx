@@ -75,7 +75,7 @@ export function AutomationEditor({ automation, action, onBack, onCreated, childr
   const save = async () => {
     setChecked(true)
     if (problem) return
-    // Before a model is asked, and paid.
+    // Checked before `readTime`, which asks a model and costs money.
     if (!approver) throw new Error(t('automations.needsSession'))
     const time = isTimeNew ? await readTime() : undefined
     if (isTimeNew && !time) return
@@ -86,7 +86,7 @@ export function AutomationEditor({ automation, action, onBack, onCreated, childr
   const saveChanges = async (known: AutomationDetails, time: ScheduleDescription | undefined) => {
     await update(known, { ...toInput(changes), ...(time && { ...time, endsAt: time.endsAt ?? null }) }, approver)
     await automationOf(known.scheduleId).reload()
-    // What was written meanwhile is not saved yet.
+    // Keeps what the person has written while this was being saved.
     draft.write(pickChanges(fields, { ...fields, ...draft.read() }))
     setUnderstood(undefined)
   }

@@ -76,7 +76,7 @@ export function AutomationsList({ filter, onOpen }: AutomationsListProps) {
               ]}
               value={view}
               onValueChange={chooseView}
-              // In little room, both look alike.
+              // In a narrow panel, both views look alike.
               className="@max-2xl:hidden"
             />
           </div>

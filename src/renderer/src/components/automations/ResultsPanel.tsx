@@ -58,7 +58,7 @@ function describeStats({ totalRuns: count, successRate, lastFailureAt, costUsd }
   if (count === 0) return undefined
   const facts = [
     i18n.t('automations.results.runs', { count }),
-    // None has ended yet otherwise.
+    // Without either, no run has ended yet.
     (successRate > 0 || lastFailureAt) && i18n.t('automations.results.rate', { share: formatShare(successRate) }),
     costUsd && formatUsd(costUsd),
   ]

@@ -114,7 +114,7 @@ async function confirm<Answer>(
     const isOutdated =
       isRefusedFor(error, 'SCHEDULER_REVISION_CONFLICT') || isRefusedFor(error, 'reload before retrying')
     if (!isOutdated) throw error
-    // The next attempt is made on what is stored by then.
+    // Read again, so that the next attempt builds on what is stored.
     void automationList.reload()
     if (scheduleId !== undefined) void automationOf(scheduleId).reload()
     throw new Error(i18n.t('automations.conflict'), { cause: error })

@@ -113,7 +113,7 @@ function AddressField({ url, isLoading, onNavigate }: AddressFieldProps) {
   const [last, setLast] = useState({ url, isLoading })
   if (url !== last.url || isLoading !== last.isLoading) {
     setLast({ url, isLoading })
-    // A page may lead elsewhere while the person types, or stay where it was when they wanted to leave.
+    // Shows the real address again when the page has changed or loading has ended, unless the person is typing.
     if (!isEditing && (url !== last.url || !isLoading)) setTyped(undefined)
   }
   return (

@@ -17,7 +17,7 @@ export function OpenField({ field, onFill, onClose }: OpenFieldProps) {
     try {
       control.current?.showPicker()
     } catch {
-      // The person has done nothing for some seconds. A list opens with the next key all the same.
+      // Browsers open the list only just after a key or a click. It opens with the next key all the same.
     }
   }, [])
 

@@ -33,5 +33,5 @@ contribute('browser', {
   ],
 })
 
-// A web page would wait for answers of the page that was here before a reload.
+// Before a reload, the page may have shown a web page, which would wait for its answers.
 if (!isRemoteClient) invoke('browser:detach', {}).catch(() => {})

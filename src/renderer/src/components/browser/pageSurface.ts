@@ -102,10 +102,10 @@ function drawPictures({ sessionId, canvas, signal }: Surface): void {
     picture.close()
   }
   const show = async (data: ArrayBuffer, last: Promise<void> | undefined) => {
-    // Two are read at a time, and the second may be ready first.
+    // Two pictures are decoded at a time. Waiting for the last one keeps them in order.
     const [picture] = await Promise.allSettled([createImageBitmap(new Blob([data])), last])
     if (picture.status === 'fulfilled') draw(picture.value)
-    // Only now another one may come: a slow window gets fewer pictures, never old ones, and one that nobody sees none.
+    // Asks for the next picture only now, so that a slow window gets fewer pictures, and a hidden one gets none.
     if (document.hidden) document.addEventListener('visibilitychange', askForNext, { once: true, signal })
     else askForNext()
   }

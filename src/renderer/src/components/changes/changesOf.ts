@@ -61,7 +61,7 @@ async function read(sessionId: string, showFirst: (beginning: Changes) => void):
   const shown = new Set(chooseShown(files))
   const diffs = readLines(diff).filter(([path]) => files.some((file) => file.path === path && shown.has(file)))
   showFirst({ hasRepository: true, files, diffs: new Map(diffs), isBeginning: true })
-  // The rest holds the page up for a moment, so the picture comes before it.
+  // Lets the page draw first: the remaining lines block it for a moment.
   await nextPicture()
   return complete(sessionId, await invoke('git:changedLines', { sessionId }))
 }

@@ -27,7 +27,7 @@ export function ApprovalAnswers({ request, project, isFileOnly, disabled, onAnsw
   const isOnlyOnce = !answers.some(isLasting)
   return (
     <div className="sticky bottom-0 rounded-b-block border-t border-border bg-surface px-4 py-3 low:contents">
-      {/* In a narrow card none is wider than the others: the last one allows the most. In a low window, they alone stay. */}
+      {/* Equally wide in a narrow card, or the widest answer would stand out. In a low window, only these stay in view. */}
       <div
         className="flex flex-wrap gap-2 border-border bg-surface low:sticky low:bottom-0 low:border-t low:px-4 low:py-2 @max-sm:*:min-w-[calc(50%-4px)]"
         {...answerButtons}
@@ -41,7 +41,7 @@ export function ApprovalAnswers({ request, project, isFileOnly, disabled, onAnsw
             onClick={() => onAnswer(decision, choice)}
           >
             <span className="truncate">
-              {/* "Once" means nothing beside no other yes, and something wrong for what lasts, such as a new automation. */}
+              {/* Without a lasting answer beside it, "once" says nothing, and is wrong for a new automation. */}
               {decision === 'allow' && !choice && isOnlyOnce
                 ? t('approval.answers.allow_only')
                 : nameAnswer(t, decision, choice)}

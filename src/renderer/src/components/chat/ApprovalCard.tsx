@@ -127,7 +127,7 @@ function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequ
   const name = isRecord(input) && typeof input.name === 'string' ? showHiddenCharacters(input.name) : ''
   const subject = showHiddenCharacters(target?.(input) ?? '')
   const ownQuestion = question && t(question, { target: subject, name })
-  // What a command is run for says more, such as a job that may go on for days.
+  // A tool's own question says more than that it runs a command, such as for a job that may go on for days.
   if (explanation.commands) return ownQuestion ?? t('approval.titles.commands')
   if (command !== undefined) return ownQuestion ?? t('approval.titles.command')
   const { reason, access } = explanation
@@ -151,7 +151,7 @@ function useReason(explanation: ApprovalExplanation): string {
   if (reason === 'outside_scope') return t('approval.reasons.outside')
   const isGuarded = closedPaths?.some((closed) => closed.path === path && closed.reason === 'guarded')
   if (path !== undefined) return isGuarded ? t('approval.reasons.guarded') : t('approval.reasons.rule')
-  // This very step needs a person in nearly every mode.
+  // Input for a running command needs a yes in nearly every mode.
   if (covers === 'input') return t('approval.reasons.command')
   if (riskCategory === 'read') return t('approval.reasons.read')
   if (reason === 'unknown_tool' && category !== 'extension') return t('approval.reasons.unknown')
@@ -300,7 +300,7 @@ function CallLines({ toolName, lines }: { toolName: string; lines: readonly stri
 
 function CallArguments({ request: { toolName, owner, input, explanation } }: { request: ApprovalRequest }) {
   const fields = listArguments(input)
-  // "Read files?" needs no "files:" below it.
+  // Below the question "Read files?", the only argument needs no name.
   const isNamedByTitle = !owner && fields.length === 1 && findQuestion(toolName, input) !== undefined
   const isToldByPath = explanation.access === 'read' && fields.flatMap(([, value]) => value).length === 1
   if (isToldByPath || fields.length === 0) return null

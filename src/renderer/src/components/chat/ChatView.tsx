@@ -226,7 +226,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
               role="log"
               aria-live="off"
               aria-label={t('chat.conversationLog')}
-              // The list would hide that it has the focus.
+              // The list sets its own outline, which would hide the focus ring.
               style={{ outline: undefined }}
               // The scrollbar must not push the rows away from the composer's column.
               className={cn(
@@ -242,7 +242,7 @@ function Conversation({ sessionId, onOpenFile, onOpenProvider, onNewSession, com
               itemContent={renderRow}
               components={listParts}
               defaultItemHeight={80}
-              // Else it learns of sizes a picture too late, and takes the end for a place beyond its rows.
+              // Without this, the list learns of new sizes one frame late, and the end would lie beyond its rows.
               skipAnimationFrameInResizeObserver
               increaseViewportBy={isDrawn ? nearbyRows : place ? 0 : 1e9}
               totalListHeightChanged={handleHeightChange}

@@ -28,11 +28,11 @@ export function SessionNotices({ sessionId, isFolderGone, damagedPaths, onLookAg
   const lookAgain = useEffectEvent(onLookAgain)
   const lookedAt = useRef(folder)
   useEffect(() => {
-    // The session has moved to another one.
+    // The session has moved to another folder.
     if (lookedAt.current !== undefined && lookedAt.current !== folder) void lookAgain()
     lookedAt.current = folder
   }, [folder])
-  // Its agent does not go on by itself either, whatever ends in the background.
+  // At the limit, the agent does not go on by itself either when something ends in the background.
   const isLimitReached = limit !== undefined && spentUsd >= limit
   // Three times 0.1 would be 0.30000000000000004.
   const nextLimit = isLimitReached ? Number((limit * (Math.floor(spentUsd / limit) + 1)).toPrecision(12)) : 0

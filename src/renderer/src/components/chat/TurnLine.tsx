@@ -64,7 +64,7 @@ export function useWorkElsewhere(sessionId: string, { busy, turn, compacting }: 
   const [isSure, setSure] = useState(false)
   useEffect(() => {
     if (!isElsewhere) return undefined
-    // A turn that begins here has told nothing of itself for a moment.
+    // For a moment, a turn that begins in this process looks like one of another process.
     const timer = setTimeout(() => setSure(true), 500)
     return () => {
       clearTimeout(timer)

@@ -126,7 +126,7 @@ function describeWork(calls: readonly ToolEvent[], t: TFunction): string {
   const counts = new Map<string, number>()
   const files = new Set<string>()
   const done = calls.filter(hasHappened)
-  // The end of the line says why nothing came of it.
+  // No call had an effect: the line names what was intended, and its end says why nothing came of it.
   if (done.length === 0) return calls.map((call) => nameIntent(call, t)).join(', ')
   for (const call of done) {
     const category = categoryOf(call)

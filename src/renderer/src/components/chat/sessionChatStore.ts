@@ -131,7 +131,7 @@ export class SessionChatStore {
     this.#stored = arrangeSnapshot(snapshot)
     this.#settledTimeline = stabilizeLine(this.#settledRows, groupTimelineActivity(this.#stored.settled, false))
     const { isFolderGone, damagedPaths = [] } = snapshot
-    // Its listeners are told together with those of the run.
+    // No listener is called here: they hear of this with the change of the run that follows.
     this.#state.set({ ...this.getState(), hydrated: true, isFolderGone, damagedPaths, readError: null }, () => {})
   }
 

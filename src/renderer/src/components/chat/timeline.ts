@@ -37,7 +37,7 @@ export function arrangeSnapshot(snapshot: SessionSnapshot): StoredConversation {
   // Another process runs the turn, and has stored what there is of it.
   const isElsewhere = !active.turn && isActive(active.state)
   const projection = normalizeTranscript(stored, isElsewhere ? { activeSourceIndex: stored.length - 1 } : {})
-  // The running turn tells of its own.
+  // The summaries of the running turn are among its own blocks.
   const ended = compactions.filter(({ createdAt }) => createdAt < (active.turn?.startedAt ?? Infinity))
   const times = new Map(projection.rows.map((row, index) => [row, stored[projection.sourceIndex[index] ?? 0]?.ts]))
   const rows = withCompactions(withTurnStamps(projection, turns), ended, (row) => times.get(row) ?? 0)
@@ -95,7 +95,7 @@ export function withNotices(rows: readonly ChatEvent[], notices: readonly Sessio
     const { sentAt, label, labelValues } = row
     const earlier = notices.slice(placed).filter(({ at }) => at < sentAt)
     placed += earlier.length
-    // They say why the application has begun the turn, unless it has a heading of its own.
+    // The notices say why the application has begun the turn, so its label is left out, unless it has values of its own.
     const isExplained = earlier.length > 0 && label !== undefined && !labelValues
     return [...earlier.map(noticeRow), isExplained ? { ...row, label: '' } : row]
   })
@@ -113,7 +113,7 @@ function withCompactions(
   timeOf: (row: ChatEvent) => number,
 ): ChatEvent[] {
   const all: ChatEvent[] = []
-  // Of those whose messages were removed, the last one says with what the conversation begins.
+  // Only the last summary before the first message counts: it stands for all that was removed.
   const begin = rows[0] && timeOf(rows[0])
   let placed = Math.max(0, compactions.filter(({ createdAt }) => createdAt < (begin ?? 0)).length - 1)
   const placeBefore = (time: number) => {

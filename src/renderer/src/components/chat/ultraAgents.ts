@@ -12,7 +12,7 @@ type AgentStart = Pick<TaskSummary, 'startedAt' | 'taskId'>
  * that the session's own agent has started.
  */
 export function useTimelineWithAgents(sessionId: string, timeline: readonly ChatEvent[]): readonly ChatEvent[] {
-  // As a text, which is the same while they are: each of them tells twice a second how it gets on.
+  // As a text, which stays equal while agents only report their progress, as each does twice a second.
   const listStarts = useCallback(() => {
     const agents = sessionTasks.of(sessionId).filter(({ ultraAssignmentId }) => ultraAssignmentId !== undefined)
     return JSON.stringify(agents.map(({ taskId, startedAt }): AgentStart => ({ taskId, startedAt })))
@@ -37,7 +37,7 @@ export function interleaveUltraAgents(timeline: readonly ChatEvent[], agents: re
     agents.toSorted((one, other) => one.startedAt - other.startedAt),
     ({ startedAt }) => {
       if (!first) return timeline.length - 1
-      // What has begun before the first one belongs to messages that are no longer there.
+      // Agents that have begun before the first message belong to messages that were removed.
       return startedAt < first.time ? undefined : anchors.findLast(({ time }) => time <= startedAt)?.index
     },
   )

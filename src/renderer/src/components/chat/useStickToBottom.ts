@@ -46,7 +46,7 @@ export function useStickToBottom({ beginsAtEnd }: { beginsAtEnd: boolean }) {
       const room = first.getBoundingClientRect().top - element.getBoundingClientRect().top
       if (room < ROOM_ABOVE_PX) element.scrollTop += room - ROOM_ABOVE_PX
     }
-    // Nobody has turned back here, and who does so next is seen to do it, also when the list has just become shorter.
+    // This scrolling does not count as turning back. Later scrolling is compared with the place reached here.
     last.current = { top: element.scrollTop, height: element.scrollHeight, view: element.clientHeight }
   }, [])
 

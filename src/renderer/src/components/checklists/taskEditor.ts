@@ -65,7 +65,7 @@ export class TaskEditor extends Store<TaskEdit | undefined> {
     }
 
     this.set({ ...edit, isSaving: true, error: null })
-    // What the person has not touched belongs to whoever changes it.
+    // Only changed fields are sent, so that changes that others make to the rest stay.
     this.#saving = this.#save(edit, Object.fromEntries(changed.map((field) => [field, written[field]])))
     return this.#saving
   }

@@ -68,7 +68,7 @@ export function DraftView({ folder: beganIn, project, continues, onCreated, ...w
       ...createFields,
       ...(worktree && (await planCopy(folder.path, baseBranch, text))),
     })
-    // Else the next session has begun meanwhile, and what it shows was chosen for it.
+    // Otherwise the person has begun another new session meanwhile, whose settings must stay.
     if (onCreated(session.id)) newSessionDraft.clear()
     return { session, prepare: () => prepare(session.id) }
   }

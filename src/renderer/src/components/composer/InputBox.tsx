@@ -76,7 +76,7 @@ function SessionComposer({ sessionId, onSend, onClear }: InputBoxProps) {
     try {
       const { compacted } = await invoke('session:compact', { sessionId })
       const { compactionFailure } = runOf(sessionId).getState()
-      // The conversation tells of a failure.
+      // The conversation itself shows a failure.
       if (!compacted && !compactionFailure) setCommandError(t('composer.nothingToCompact'))
     } catch (failure) {
       // Whoever has stopped it needs no telling.
@@ -108,7 +108,7 @@ function SessionComposer({ sessionId, onSend, onClear }: InputBoxProps) {
         onSubmit={(prompt, delivery) => {
           setCommandError(null)
           onSend?.()
-          // Who lets a message wait for the end of the turn does not mean the question.
+          // A message that is to wait for the end of the turn is not meant as an answer.
           if (question && delivery !== 'queue') void answerQuestion(sessionId, question.questionId, prompt)
           else void sendMessage(recipient, { ...prompt, delivery })
         }}

@@ -9,7 +9,7 @@ import { UsagePanel } from './UsagePanel.tsx'
 
 /** How close the account of the next turn is to a limit. Grey until its provider says so. */
 export function UsageOrb({ settings }: { settings: ComposerSettings }) {
-  // What was known of another account is gone at once.
+  // The key drops what was shown of another account at once.
   return <AccountOrb key={`${settings.sessionId} ${settings.accountId}`} settings={settings} />
 }
 
@@ -18,7 +18,7 @@ function AccountOrb({ settings }: { settings: ComposerSettings }) {
   const { sessionId, accountId, providerId } = settings
   const reading = useMemo(() => readSessionLimits(sessionId), [sessionId])
   const { value } = useStore(reading)
-  // The main process may still have to hear of another choice.
+  // After a change of account, the value may still be that of the one before.
   const overview = accountId === providerId ? value : undefined
   const percent = overview?.maxUsedPercent
   const [isOpen, setOpen] = useState(false)

@@ -31,7 +31,7 @@ export function useAutocomplete(written: string, workspace: ComposerPlace): Sugg
     return options.length > 0 ? { kind: '/', token, options } : undefined
   }
   if (!token.startsWith('@')) return undefined
-  // The last answer, as far as it still fits, fills the time until the next one.
+  // Until the next answer arrives, the paths of the last one are shown that still match.
   const query = queryOf(token)
   const options = paths.filter((path) => matchesPath(path, query)).map((path) => ({ value: mention(path), path }))
   return query && options.length > 0 ? { kind: '@', token, options } : undefined

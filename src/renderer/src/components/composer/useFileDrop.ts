@@ -12,7 +12,7 @@ export function useFileDrop(take: (files: File[]) => void): boolean {
       event.preventDefault()
       setOver(true)
     }
-    // It is left for another element as well, of which "dragover" tells at once.
+    // "dragleave" also comes when the pointer moves to another element within the page. Then `relatedTarget` is set.
     const leave = (event: DragEvent) => {
       if (event.relatedTarget === null) setOver(false)
     }

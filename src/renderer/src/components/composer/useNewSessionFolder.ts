@@ -25,7 +25,7 @@ export function useNewSessionFolder(beganIn: string | undefined) {
     .toSorted((a, b) => b.updatedAt - a.updatedAt)[0]
   const latest = lastUsed?.projectPath ?? there[0]?.path
   const isListed = suggested !== undefined && there.some(({ path }) => samePath(path, suggested))
-  // Agents go on in other folders meanwhile, which must not draw the message there.
+  // The suggestion stays while it is listed: agents at work in other folders must not change where the message goes.
   if (haveSessions && !loading && !isListed && latest !== suggested) setSuggested(latest)
   return { path: projectPath || (isListed ? suggested : latest), folders, loading }
 }

@@ -11,7 +11,7 @@ export function usePromptText(draftId: string, field: RefObject<HTMLTextAreaElem
   const draft = useSessionDraft(draftId)
   const { history, record } = usePromptHistory(draftId)
   const [recalled, setRecalled] = useState<{ index: number; text: string; over: string }>()
-  // Whatever changes the draft is to be seen.
+  // A recalled prompt hides the draft only until the draft changes.
   const isRecalled = recalled?.over === draft.text
   const text = isRecalled ? recalled.text : draft.text
 

@@ -56,7 +56,7 @@ export function DictationButton({ draftId }: { draftId: string }) {
   const label = t(isFree ? 'dictation.speak' : isOn ? 'dictation.stop' : 'dictation.cancel')
   return (
     <Tooltip content={label}>
-      {/* The same one in each state, or the press that begins would have no end. */}
+      {/* One button for all states: if it were replaced during a press, its release would be lost. */}
       <Button
         variant={isFree ? 'ghost' : 'secondary'}
         aria-label={isFree ? label : undefined}

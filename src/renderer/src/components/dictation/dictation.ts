@@ -55,15 +55,15 @@ class Dictation {
     this.#providerId = providerId
     this.state.set(starting)
     const isWanted = () => this.state.getState() === starting
-    // The person is to know before they speak for two minutes.
+    // Checked now, so that the person learns of a problem before they speak for two minutes.
     void this.#checkProvider()
     let stream: MediaStream | undefined
     try {
-      // Only pages with a secure address have one.
+      // Only pages with a secure address have `mediaDevices`.
       const devices = navigator.mediaDevices as MediaDevices | undefined
       stream = await devices?.getUserMedia({ audio: true })
       if (!stream) this.#fail('unsupported')
-      // Released meanwhile.
+      // The button was released meanwhile.
       else if (!isWanted()) stopListening(stream)
       else {
         this.#recording = new Recording(stream, (...heard) => this.#finish(...heard))

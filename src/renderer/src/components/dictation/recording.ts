@@ -35,7 +35,7 @@ export class Recording {
       onEnd(speech, this.#hasSound)
     }
     this.#recorder.start()
-    // Last, since nobody would end them if the microphone had gone away by now.
+    // Started last: if the recorder throws because the microphone has gone, nothing would clear the timers.
     this.#looking = setInterval(() => this.#listen(), LOOK_EVERY_MS)
     this.#timer = setTimeout(() => this.end(), DICTATION_MAX_DURATION_MS)
   }

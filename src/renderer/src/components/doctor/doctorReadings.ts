@@ -11,6 +11,6 @@ export const safeMode = new SharedReading({ read: () => invoke('system:safeModeG
 /** Turns safe mode on or off, even when its setting is damaged. */
 export async function setSafeMode(state: SafeModeState): Promise<void> {
   safeMode.publish(await invoke('system:safeModeSet', state))
-  // The next choice need not wait for what has nothing to do with it.
+  // Not awaited, so that the next choice can be made at once.
   void doctorChecks.reload()
 }

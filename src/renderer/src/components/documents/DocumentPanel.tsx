@@ -173,7 +173,7 @@ function TextPanel(props: SourcePanelProps & { readAs: 'markdown' | 'html' | und
     state.kind === 'text' ? !state.isReadOnly && state.saved.length === 0 : undefined,
   )
   useSaving(isWritable ? document : undefined)
-  // There is nothing to read in it yet. Later, it may be another program that empties the file before it writes it.
+  // An empty document opens for writing. Only its first reading counts: programs may empty a file before they write it.
   if (wasBlank === undefined && isBlank !== undefined) {
     setBlank(isBlank)
     setEditing(isBlank)

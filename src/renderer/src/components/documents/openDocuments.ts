@@ -42,7 +42,7 @@ export async function followMovedDocument(
   const findPlace = (path: string) =>
     `${path}/`.startsWith(`${fromPath}/`) ? toPath + path.slice(fromPath.length) : undefined
   const { moveDrafts } = await import('./moveDrafts.ts')
-  // Where the page may store nothing, there are none.
+  // Where the page may store nothing, there are no drafts.
   await moveDrafts(JSON.stringify(library), findPlace).catch(() => {})
   const { session } = now()
   const open = session ? openLibraryOf(session.id).getState() : documentInView.getState()

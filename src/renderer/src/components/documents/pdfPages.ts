@@ -33,7 +33,7 @@ export class PdfPages {
       cMapUrl: `${files}cmaps/`,
       standardFontDataUrl: `${files}standard_fonts/`,
       wasmUrl: `${files}wasm/`,
-      // The page refuses to compile any.
+      // The page's security policy does not allow WebAssembly.
       useWasm: false,
     })
     this.#tasks.push(task)

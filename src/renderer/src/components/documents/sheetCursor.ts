@@ -143,7 +143,7 @@ export class SheetCursor {
     const { from, draft } = this.getState()
     if (!draft) return
     this.#edit(undefined)
-    // What the person has only looked at stays as it is, also where it would be read as something else.
+    // A cell that was opened but not changed stays as it is, also when its text would be read as another value.
     if (draft.isTyped || draft.text !== this.#writtenContent()) {
       workbook.write(sheet, [{ ...from, value: this.#read(draft.text, from) }])
     }

@@ -202,7 +202,7 @@ export class Workbook {
       setTimeout(() => this.#change({ isSaved: false }), SAVED_MS)
     } catch (error) {
       const problem = describeProblem(error)
-      // Cells alone make no file.
+      // The file cannot be written anew from the changed cells alone.
       const isGone = problem.kind === 'gone'
       const edits = findUnsaved(state.sheets, this.#edits())
       this.#change({
@@ -222,7 +222,7 @@ export class Workbook {
     const own = new Map(state.edits.get(sheet))
     for (const cell of cells) own.set(nameCell(cell), cell)
     const edits = new Map(state.edits).set(sheet, own)
-    // What is still in the file may be about to be replaced there.
+    // During a saving, a value that equals the file counts as unsaved, too: the saving may be replacing it.
     this.#change({ edits: state.isSaving ? edits : findUnsaved(state.sheets, edits) })
   }
 

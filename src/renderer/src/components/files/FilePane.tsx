@@ -60,7 +60,7 @@ export function FilePane({ document, path, onClose, onSaveAs, children }: FilePa
 
 function TextEditor({ editor }: { editor: CodeEditor }) {
   const place = useRef<HTMLDivElement>(null)
-  // By the time of other effects the page has forgotten where the text stood.
+  // A layout effect, since the scroll position would be lost by the time of other effects.
   useLayoutEffect(() => editor.show(place.current!), [editor])
   return <div ref={place} className="min-h-0 flex-1" />
 }

@@ -27,7 +27,7 @@ export function FileQuickOpen({ sessionId, onClose }: { sessionId: string } & Di
   const found = useFoundFiles({ sessionId }, query, maxFound)
   const { paths: open } = openFilesOf(sessionId).getState()
   const likely = query ? found : found && [...new Set([...open.toReversed(), ...found])]
-  // What no longer fits is never what a quick Enter means, also when the next answer is not there yet.
+  // Drops paths of the last answer that no longer match, so that a quick Enter does not open one of them.
   const paths = likely?.filter((path) => matchesPath(path, wanted)).slice(0, maxFound)
   return (
     <PaletteDialog

@@ -25,7 +25,7 @@ export function closeFile({ openDialog }: Workbench, sessionId: string, path: st
     onDiscard: close,
     async onSave() {
       await document.save()
-      // Otherwise the file says why it could not be saved.
+      // A file that could not be saved stays open, and says why.
       if (!isUnsaved()) close()
     },
   })

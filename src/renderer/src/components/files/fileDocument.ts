@@ -137,7 +137,7 @@ export class FileDocument {
   dispose(): void {
     clearTimeout(this.#keeping)
     deleteFileDraft(this.#source).catch(() => {})
-    // What is on its way still has to do with the editor, and would keep its text again.
+    // Reading and saving that have begun still use the editor, and could store its text again.
     void this.#inTurn(async () => {
       clearTimeout(this.#keeping)
       this.#disposeEditor()
@@ -156,7 +156,7 @@ export class FileDocument {
       // A long text can be read before the whole of it is there.
       const preview =
         first?.isBeginning && this.#edit(toOrigin(first), { isReadOnly: first.isReadOnly, isPreview: true })
-      // The rest holds the page up for a moment, so the picture comes before it.
+      // Lets the page draw first: the rest of the text blocks it for a moment.
       if (preview) {
         await Promise.race([preview.firstShown, wait(PRESS_MS)])
         await wait(PICTURE_MS)

@@ -3,7 +3,7 @@ import { contribute, lazyView, type Workbench } from '../../contributions/index.
 import { hasRoomForPanel } from '../../contributions/useIsPhone.ts'
 import { i18n } from '../../i18n/index.ts'
 import { showCodeSide } from './codeSide.ts'
-// The next letters are meant for it, so it must not be fetched first.
+// Loaded with the page: people type on at once, and the letters would be lost while it is fetched.
 import { FileQuickOpen } from './FileQuickOpen.tsx'
 import { isTreeBeside, leaveOpenFile, savingOfShown, shownFile } from './openFiles.ts'
 import { listUnsavedFiles } from './unsavedFiles.ts'

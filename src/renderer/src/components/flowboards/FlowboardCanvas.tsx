@@ -217,10 +217,10 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
           panOnDrag={mode === 'pan' || PAN_BUTTONS}
           panOnScroll
           autoPanSpeed={6}
-          // With any, a box falls behind the pointer by the first movement.
+          // With a threshold, a box would lag behind the pointer by that distance.
           nodeDragThreshold={0}
           zoomOnDoubleClick={false}
-          // Undo has to know of it.
+          // The canvas' own deleting would bypass undo.
           deleteKeyCode={null}
           elevateNodesOnSelect={false}
           proOptions={{ hideAttribution: true }}

@@ -86,7 +86,7 @@ export class OpenFlowboard {
     if (!before || !diagram) return
     if (!isEqual(before, diagram)) this.#history.add({ before, after: diagram })
     this.#change({})
-    // A conflict may have waited for the end.
+    // Changes of others have waited for the end of the gesture.
     if (this.#isOutdated) void this.#sync()
   }
 
@@ -115,7 +115,7 @@ export class OpenFlowboard {
       else this.#change({ question: { reason: answer.error } })
       return
     }
-    // Nobody has seen what exactly was not saved, so the stored board is taken as it is.
+    // Without a list of conflicts to choose from, the stored board replaces all that was not saved.
     if (prefer === 'theirs' && question.reason !== 'conflict') this.#setUnsaved(false)
     this.#change({ question: null })
     this.#join(answer.flowboard, prefer)

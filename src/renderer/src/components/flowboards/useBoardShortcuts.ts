@@ -22,14 +22,14 @@ export function useBoardShortcuts(
   actions: BoardActions,
 ): Pick<DOMAttributes<HTMLElement>, 'onPointerDownCapture' | 'onFocusCapture'> {
   const latest = useRef(actions)
-  // Nothing has the focus once its button or dialog has gone, and the next key is for the board all the same.
+  // Whether the board was used last. When a button or dialog closes with the focus, the next key is still for the board.
   const isLast = useRef(false)
   useEffect(() => {
     latest.current = actions
   })
   useEffect(() => {
     const follow = (event: KeyboardEvent) => {
-      // An open menu has taken it, or the box that has the focus: that moves by itself, with all others that are selected.
+      // An open menu has handled the key, or the focused box, which moves the whole selection by itself.
       if (event.defaultPrevented) return
       const focused = document.activeElement
       const isLost = focused === document.body && isLast.current

@@ -48,7 +48,7 @@ function OpenFolderBrowser(props: OpenFolderBrowserProps) {
 
   const attempts = useRef(0)
   const run = async (kind: typeof busy, work: (show: (next: FolderListing) => void) => Promise<void>) => {
-    // A folder that still loads gives way to the next one, a choice does not.
+    // The loading of a folder can be interrupted by the next one, the saving of a choice cannot.
     if (busy === 'saving') return
     const attempt = ++attempts.current
     const ifLatest = (change: () => void) => attempt === attempts.current && change()
@@ -94,7 +94,7 @@ function OpenFolderBrowser(props: OpenFolderBrowserProps) {
   // Projects stand side by side. Where that place is gone or not open to this device, the dialog begins at home.
   const begin = useRef(() =>
     run('loading', async (show) => {
-      // A file may lie anywhere.
+      // Only for folders: files to choose may lie anywhere.
       const first = fileEnding === undefined && lastFolder
       const beside = first && (await list(`${first}/..`).catch(() => undefined))
       show(beside || (await list()))

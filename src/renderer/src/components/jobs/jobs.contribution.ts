@@ -23,7 +23,7 @@ contribute('jobs', {
   },
   async endsWithSession({ id: sessionId }, isDeleted) {
     if (!isDeleted) return undefined
-    // What is only watched elsewhere goes on.
+    // Jobs on other machines that are only watched go on.
     const ending = (await invoke('backgroundJob:list', { sessionId })).filter(
       (job) => isRunning(job) && job.kind !== 'ssh-watch',
     )

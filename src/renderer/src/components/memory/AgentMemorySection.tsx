@@ -19,7 +19,7 @@ export function AgentMemorySection() {
 /** What agents remember of a project, whatever session is open. */
 export function ProjectMemorySection({ project: { id, repoPath } }: { project: Pick<Project, 'id' | 'repoPath'> }) {
   const { t } = useTranslation()
-  // They all know the same. It is always the same one, so that nobody loses what they type when another one works.
+  // All sessions share the project's memory. A stable choice keeps typed text when another session works.
   const [session] = useSessions()
     .filter((other) => other.projectId === id)
     .toSorted((a, b) => a.id.localeCompare(b.id))

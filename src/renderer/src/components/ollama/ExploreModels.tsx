@@ -140,7 +140,7 @@ function ModelLine({ name, size, description }: { name: string; size?: string; d
 /** What a hub has for these words. */
 function useHubModels(source: ModelSource | undefined, words: string) {
   const isHub = source?.search === 'huggingface' && words !== ''
-  // Only the names of models have a slash. Whoever looks at one still sees the others beside it.
+  // With a slash, the words are the name of a model, which is not searched. The last results stay.
   const key = isHub && !words.includes('/') ? words : undefined
   const answer = useDelayedAnswer(key, () => invoke('ollama:search', { query: words }))
   const isSearching = key !== undefined && answer?.key !== key

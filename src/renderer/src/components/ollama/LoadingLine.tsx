@@ -29,7 +29,7 @@ export function LoadingLine({ sessionId }: ComposerPlace) {
 function SessionLoading({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const { value: loading } = useStore(loadingOf(sessionId))
-  // The composer can stop it as long as this page knows of the message.
+  // While this page knows the turn, the composer shows the loading and can stop it.
   const isKnown = useStore(runOf(sessionId), ({ turn }) => turn !== null)
   const now = useVisibleNow(1000, Boolean(loading) && !isKnown)
   if (!loading) return null

@@ -46,7 +46,7 @@ export function ModelSearchBar(props: ModelSearchBarProps) {
         <SourcesModal
           onClose={() => setEditing(false)}
           onChange={(all) => {
-            // The next one that is chosen is remembered again.
+            // Forgets a chosen source that was removed or hidden.
             if (!all.some(({ id, hidden }) => id === source?.id && !hidden)) onSourceChange(null)
           }}
         />

@@ -31,7 +31,7 @@ export function NamedModel({ source, name, models, pulls, onPull }: NamedModelPr
   const [chosen, setChosen] = useState<{ repository: string; label: string }>()
   const label = chosen && chosen.repository === repository ? chosen.label : ''
   const whole = label ? `${name.trim()}:${label}` : name
-  // A hub has no models without an owner: that is a word to search.
+  // On a hub, every model has an owner and so a slash in its name. Anything else is a word to search.
   const check = useModelExists(source.id, isHub && !whole.includes('/') ? '' : whole)
   if (check.kind === 'idle') return null
 
@@ -83,7 +83,7 @@ export function NamedModel({ source, name, models, pulls, onPull }: NamedModelPr
 
 /** In which sizes a hub has the model. None while that is not known, and then its usual one is taken. */
 function useQuantizations(repository: string | undefined): readonly string[] {
-  // The check of the name tells what is wrong.
+  // Errors are not shown here: the check of the name reports them.
   const answer = useDelayedAnswer(repository, () => invoke('ollama:quantizations', { repo: repository! }))
   return (answer?.key === repository && answer?.value) || []
 }

@@ -95,7 +95,7 @@ export function PlanTask({ line, actions }: { line: PlanLine; actions: TaskActio
           <span className="relative z-1 flex h-control items-center">
             <TaskMark item={item} />
           </span>
-          {/* Its area is the whole line. */}
+          {/* Takes clicks on the whole line. */}
           <button
             type="button"
             aria-expanded={isOpen}

@@ -34,7 +34,7 @@ function LineOfSession({ sessionId }: { sessionId: string }) {
       </NoticeLine>
     )
   }
-  // A failed turn tells of itself, and whoever has reached their goal need do nothing.
+  // In the automatic mode a failed turn is shown already, and a reached goal needs no action.
   const reason = view.auto.mode === 'semi' ? findStopReason(plan, view.auto, worker) : undefined
   if (!reason || reason === 'goal_met') return null
   return (

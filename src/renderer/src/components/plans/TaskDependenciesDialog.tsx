@@ -27,7 +27,7 @@ export function TaskDependenciesDialog({ item: opened, onClose, ...place }: Task
   const chosen = draft ?? item.dependsOn ?? []
   const waiting = useMemo(() => findWaiting(items, opened.id), [items, opened.id])
   const candidates = planTree(items).flatMap(({ item: other }) => {
-    // Whatever it waits for can be taken away, also what nobody can complete.
+    // Existing dependencies are always listed, so that dropped ones can be removed, too.
     const isKnown = chosen.includes(other.id) || item.dependsOn?.includes(other.id)
     const isOffered = other.id !== item.id && (isKnown || (isWork(other) && other.status !== 'dropped'))
     return isOffered && matchesSearch(search, other.title) ? [other] : []

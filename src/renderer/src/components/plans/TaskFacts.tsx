@@ -46,7 +46,7 @@ export function TaskFacts({ item, note, blockedBy, onEdit }: TaskFactsProps) {
         size="sm"
         className="-ml-2"
         onClick={(event) => {
-          // The rest of this closes the task.
+          // A click on the area around the button closes the task.
           event.stopPropagation()
           onEdit(item)
         }}

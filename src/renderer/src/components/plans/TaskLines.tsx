@@ -28,7 +28,7 @@ export function TaskLines({ order, lines, actions }: TaskLinesProps) {
 
 const Line = memo(function Line({ id, lines, actions }: Omit<TaskLinesProps, 'order'> & { id: string }) {
   const line = useStore(lines, (byId) => byId.get(id))
-  // A new one comes with the same picture.
+  // The list may render before the line of a new task is there.
   if (!line) return null
   return isWork(line.item) ? <PlanTask line={line} actions={actions} /> : <PlanMilestone {...line} />
 })

@@ -77,7 +77,7 @@ export function TaskCost({ sessionId, assignment, item: { usage } }: TaskWorkPro
     usage && { costUsd: usage.costUsd, tokens: usage.inputTokens + usage.outputTokens },
     agent && { costUsd: agent.costUsd, tokens: agent.tokensIn + agent.tokensOut },
   ].filter((one) => one !== undefined)
-  // Part of it would pass for the whole.
+  // Without all prices no sum is shown, or a part would pass for the whole.
   const isPriced = spent.every(({ costUsd, tokens }) => costUsd !== undefined || tokens === 0)
   const costUsd = isPriced ? spent.reduce((sum, one) => sum + (one.costUsd ?? 0), 0) : undefined
   const tokens = spent.reduce((sum, one) => sum + one.tokens, 0)

@@ -94,7 +94,7 @@ export class PlanCache extends Store<CachedPlans> {
     const known = plans[sessionId]
     const isOutdated = known !== undefined && known.currentRevision > currentRevision
     const plan = { sessionId, currentRevision, revisionCount, items: keepKnownItems(known?.items ?? [], items) }
-    // The answer to a change repeats what an event has told already.
+    // The answer to a change often repeats what an event has brought already.
     const isKnown = isEqual(known, plan)
     this.set({
       plans: isOutdated || isKnown ? plans : { ...plans, [sessionId]: plan },
@@ -105,7 +105,7 @@ export class PlanCache extends Store<CachedPlans> {
   }
 
   async #read({ sessionId, projectId, executionSessionId }: PlanPlace): Promise<void> {
-    // Why it could not be read stands there until it can be.
+    // The last error stays until the plan could be read.
     this.#setReading(sessionId, { ...(this.getState().readings[sessionId] ?? readOnce), isLoading: true })
     const project = projectId !== undefined && {
       projectId,

@@ -28,7 +28,7 @@ async function runCommand(workbench: Workbench, session: Recipient, words: strin
   }
   if (action) return
   const isSent = await sendMessage(session, { text: objective, images: [] })
-  // The agent has not heard of it, and must not begin by itself.
+  // The message with the goal was not sent, so the agent must not begin to work on it.
   if (!isSent) await invoke('session:planGoalCommand', { sessionId, action: 'pause' })
 }
 

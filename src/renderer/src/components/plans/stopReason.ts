@@ -17,7 +17,7 @@ export function findStopReason(
   if (mode === 'auto') return worker?.state === 'error' ? 'turn_error' : undefined
   if (mode === 'off') return undefined
   const { done, total } = planProgress(items)
-  // The person has found more to do since, or has done the rest.
+  // These reasons no longer count once the person has added tasks, or has done the rest.
   if (lastStopReason === 'goal_met') return done < total ? undefined : lastStopReason
   return done === total && !goal ? undefined : lastStopReason
 }

@@ -28,7 +28,7 @@ const draft = new Store<OpenProfile | undefined>(undefined)
 export function ProfilesSection() {
   useEffect(() => closeUnchanged, [])
   const selected = useSelectedSession()
-  // What has been begun for one project is not saved in another.
+  // An open draft keeps its session, so that it is not saved in another project.
   const session = useSession(useStore(draft)?.sessionId ?? null) ?? selected
   const sessionId = session?.environmentId === 'local' ? session.id : undefined
   return <Profiles key={sessionId} sessionId={sessionId} />

@@ -24,7 +24,7 @@ export function DocumentSection({ projectId, section, blocks, focusedBlock }: Do
   const editor = sectionEditorOf(projectId, section)
   const isEditing = useStore(editor, (draft) => draft !== undefined)
   const name = t(`projectDocument.section.${section}`)
-  // The focus follows the person, not what was left open.
+  // Only a section that was just opened takes the focus, not one that was left open before.
   const [hasEdited, setHasEdited] = useState(false)
   const edit = () => {
     setHasEdited(true)

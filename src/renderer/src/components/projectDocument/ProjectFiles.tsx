@@ -42,7 +42,7 @@ export function ProjectFiles({ project }: { project: Project }) {
     const { name, type: contentType } = file
     const sourcePath = await getDroppedFilePath(file)
     if (sourcePath === undefined) throw new Error(t('documents.dropUnsupported'))
-    // One that was taken off the list still lies there.
+    // The names of all documents are taken, also of those that were removed from the list.
     const taken = new Set((await invoke('documents:list', library)).map((document) => document.name))
     const path = findFreeName(name, taken)
     const { bytes: sizeBytes } = await invoke('documents:import', { ...library, sourcePath, path })

@@ -61,7 +61,7 @@ export function PlanMenuItems({ projectId, plan, session }: PlanMenuProps) {
     })
     if (newTitle === null) return
     await update(id, { title: newTitle })
-    // People see the two as one, unless somebody has named them apart.
+    // The session is renamed with its plan as long as both have the same name.
     if (session?.title === title) await sessionActions.rename(session.id, newTitle)
   }
   const status = useProjectPlanStatus(plan, session)

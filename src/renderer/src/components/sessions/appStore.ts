@@ -114,7 +114,7 @@ export class AppStore {
   readonly reviewDrawn = (): void => {
     const drawn = this.getState().sessions.find(({ id }) => id === this.#drawn)
     if (!drawn?.pendingReview || !this.#needs.isInView()) return
-    // A mark that stays is no harm, and the next look tries again.
+    // A failure only leaves the mark, and the next look tries again.
     this.#needs.invoke('session:markReviewed', { sessionId: drawn.id }).catch(() => {})
   }
 

@@ -95,7 +95,7 @@ function followState(
   const run = {
     ...before,
     ...(!pendingApproval && isWaitingHumanInteraction(before) && { approvals: [], questions: [] }),
-    // The turn that failed was taken back.
+    // The failed turn was taken back, and its error with it.
     ...(previous === 'error' && state === 'idle' && { turnError: null }),
   }
   if (isActive(state)) {
@@ -133,12 +133,12 @@ function followQueue(before: RunRecord, payload: EnginePayload<'pending_prompts'
   const run = { ...before, queued }
   if (!delivered) return run
   const isOpening = run.opening?.clientMessageId === (delivered.clientMessageId ?? delivered.id)
-  // The agent had begun by itself before the message came, which stands where it was heard.
+  // The message arrived in a turn that was running already, and stands there where the agent got it.
   if (delivered.delivery !== 'queue') return isOpening ? { ...run, opening: null } : run
   const { id, prompt: text, images, attachments, clientMessageId = id } = delivered
   const message = { clientMessageId, text, images, attachments }
   if (!run.turn) return beginTurn(run, now, message)
-  // What waited behind a failed turn is answered before the message that was just sent, and for which a turn is open.
+  // A queued message is answered before the one that was just sent, for which the open turn was begun.
   return run.turn.blocks.length === 0 && !isOpening ? { ...run, opening: message } : run
 }
 
@@ -147,7 +147,7 @@ function followAgent(run: RunRecord, event: SessionStreamEvent, now: number): Ru
     case 'tool_call_begun':
       return { ...run, retrying: null, activity: { toolName: event.toolName, detail: event.path } }
     case 'content_start':
-      // Whatever arrives is what the provider was asked for again.
+      // An answer has begun, so the retry has succeeded.
       return { ...run, retrying: null, activity: event.contentType === 'tool' ? describeActivity(event) : null }
     case 'content_end':
       return event.contentType === 'tool' ? { ...run, activity: findActivity(run.turn) } : run

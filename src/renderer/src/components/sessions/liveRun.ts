@@ -107,7 +107,7 @@ export class LiveRun {
     show(snapshot)
     const isNewerHere = run.turn !== null || this.#lastEventNumber > active.eventNumber
     if (reading.hasSent && !active.turn && isNewerHere) {
-      // The answer is older than the message, and what happened since then has been followed already.
+      // The snapshot is older than the sent message. Everything since then has arrived as events.
       this.#set({ ...run, endedTurns: run.endedTurns.slice(shownTurns), backgroundJobNotices: notices })
       return
     }
@@ -118,7 +118,7 @@ export class LiveRun {
       backgroundJobNotices: notices,
       approvals: active.approvals,
       questions: active.questions,
-      // The turn comes with the time that it has waited until now.
+      // The turn of the snapshot includes the time that it has waited so far.
       pausedAt: null,
       queued: active.queue,
       busy: active.turn !== undefined || isActive(active.state),

@@ -92,7 +92,7 @@ export function resumeSending(session: Recipient): void {
   }
   for (const message of left) {
     if (!message.clientMessageId) continue
-    // It may have been answered long ago, so the conversation shows it only when the main process does.
+    // The message may have been answered long ago, so it is not shown before the main process reports it.
     const { text, attachments } = message
     void whileUnderWay(session, { text, images: [], attachments }, message, () => deliver(session.id, message))
   }
@@ -121,7 +121,7 @@ async function whileUnderWay(
     await send()
   } catch (error) {
     isAccepted = false
-    // A person has done that, and knows.
+    // A person has stopped it, and needs no message about that.
     const wasStopped = error instanceof Refusal && error.code === 'sessionRefusal.stopped'
     const reason = wasStopped ? null : formatError(error)
     returnToDraft(id, prompt, reason)

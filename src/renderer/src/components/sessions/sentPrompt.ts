@@ -40,7 +40,7 @@ export async function returnToComposer(sessionId: string, message: ProviderMessa
   if (!sent) return
   const { text, images } = sent
   moveToSessionComposer(sessionId, text, { images })
-  // The images are there already.
+  // Images were put into the composer above.
   const attachmentIds = sent.attachments.flatMap((file) => (isPicture(file) ? [] : file.attachmentId))
   if (attachmentIds.length === 0) return
   await tellFailure(attachAgain(sessionId, attachmentIds), i18n.t('sentPrompt.filesMissing'))

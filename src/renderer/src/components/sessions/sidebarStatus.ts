@@ -18,7 +18,7 @@ export function uiStatus(session: SessionSummary): SidebarStatus {
   // A failed turn can be taken up again as well, but what counts is that it has failed.
   if (state === 'error') return state
   if (pendingApproval || state === 'waiting_approval') return 'waiting_approval'
-  // While it is being taken up, nobody has to do anything.
+  // A paused turn waits for the person until somebody resumes it.
   if (recovery?.status === 'paused' && state !== 'running') return 'waiting_approval'
   switch (state) {
     case 'running':

@@ -73,7 +73,7 @@ function Account({ provider, children }: AccountFirstProps & { provider: Provide
         {missesModels && <InlineError onRetry={() => void runDiscover(id)}>{notes[id]?.text}</InlineError>}
       </SectionCard>
       {(account?.connected || hasModels) && (
-        // What a test has found counts no longer once the person has signed out.
+        // The key drops the result of a test when the person signs out.
         <Fragment key={String(account?.connected !== false)}>{children}</Fragment>
       )}
     </>

@@ -37,7 +37,7 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
   const [invalid, setInvalid] = useState<'contextWindow' | 'maxSubagents'>()
   const change = (next: Partial<ModelFields>) => write({ ...fields, ...next })
   const context = own(cache.contexts, id)
-  // What holds without the person's own number. It differs from what is reported where the catalogue knows better.
+  // The window that holds without the person's own number.
   const usualContext =
     context?.manualContextWindow === undefined ? context?.contextWindow : context.reportedContextWindow
   const close = () => {
@@ -54,11 +54,11 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
       return
     }
     setInvalid(undefined)
-    // Their fields say so.
+    // The fields of the prices show what is wrong.
     if (!hasValidPrices(fields)) return
     const isChanged = (...names: (keyof ModelFields)[]) =>
       names.some((name) => JSON.stringify(fields[name]) !== JSON.stringify(stored[name]))
-    // Typing what holds anyway would pin it, and later corrections of the provider would be missed.
+    // The usual number is not stored as the own one of the person, or later corrections of the provider would be missed.
     const isPinned = stored.contextWindow === '' && contextWindow === context?.contextWindow
     const { alias, vision, thinking: mode, effortScale } = fields
     const isStored =

@@ -42,7 +42,7 @@ export function ProviderForm({ provider, entry, onSave, onTest, onStartSession }
   const { fields, isEdited, write, end } = useProviderDraft(subject)
   const [outcome, setOutcome] = useState<Outcome>({ kind: 'none' })
   const isSaving = outcome.kind === 'saving'
-  // Counts what makes an earlier test worthless. A server may take long to fail, and nobody has to wait for that.
+  // Counts attempts, so that the result of an earlier test is ignored. The person need not wait for a slow server.
   const attempt = useRef(0)
   const isChanged = !provider || isEdited
 
@@ -67,7 +67,7 @@ export function ProviderForm({ provider, entry, onSave, onTest, onStartSession }
       if (!saved || isChanged) {
         setOutcome({ kind: 'saving' })
         saved = await onSave(buildProviderInput(fields, subject))
-        // From here on the page no longer holds the key.
+        // Deletes the draft, and with it the key.
         end()
       }
       setOutcome({ kind: 'testing' })

@@ -61,7 +61,7 @@ export function ProviderPicker({ catalog, onPick }: ProviderPickerProps) {
         onChange={(event) => setSearch(event.target.value)}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || !search.trim() || !best) return
-          // The same press would send the form that opens, still empty.
+          // Otherwise the same key press would submit the empty form that opens.
           event.preventDefault()
           onPick(best)
         }}

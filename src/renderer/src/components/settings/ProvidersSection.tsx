@@ -38,7 +38,7 @@ export function ProvidersSection({ item }: ProvidersSectionProps) {
   const { attempt } = useAttempt()
   const refreshNotes = useRefreshNotes()
   const { value: editedModel } = useLastEditedModel()
-  // The page stays when that is saved.
+  // Read once, so that the page stays when the edited model is saved.
   const [leftId] = useState(editedModel?.providerId)
   const opened = providers.find(({ id }) => id === (item ?? leftId))
   const service = catalog.find(({ id }) => id === item)

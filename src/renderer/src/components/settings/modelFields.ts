@@ -58,7 +58,7 @@ export function readModelFields(cache: ProviderModelCache, id: string): ModelFie
 export function toPricingDeclaration({ pricing, hours }: ModelFields): ModelPricingDeclaration {
   return {
     pricing: readPrices(pricing),
-    // Stored without a day, they would hold on every one.
+    // Hours without a day are left out: stored, they would hold on every day.
     windows: hours
       .filter(({ days }) => days.length > 0)
       .map((window) => ({ ...window, pricing: readPrices(window.pricing) })),

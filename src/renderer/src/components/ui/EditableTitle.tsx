@@ -68,7 +68,7 @@ export function EditableTitle({
             if (event.key === 'Enter' && !event.nativeEvent.isComposing) endByKey(event, event.currentTarget.value)
             if (event.key === 'Escape') endByKey(event)
           }}
-          // The name stays where it was read.
+          // Moves the field by its padding, so that the name does not jump.
           className="-ml-[9px] flex-1"
         />
       </div>

@@ -16,7 +16,7 @@ interface OpenRowProps {
 export function OpenRow({ name, onOpen, isFocusedFirst = false, children, actions }: OpenRowProps) {
   return (
     <div className="relative -m-2 flex items-center gap-1 rounded-control pr-2 transition-colors hover:bg-fg/4">
-      {/* Its area is the whole row, below the other buttons. */}
+      {/* Takes clicks on the whole row. The other buttons lie above it. */}
       <button
         type="button"
         data-autofocus={isFocusedFirst ? '' : undefined}

@@ -29,7 +29,7 @@ export function usePromptModal(scope: unknown): {
       confirmLabel={visible.options.confirmLabel ?? t('common.confirm')}
       cancelLabel={t('common.cancel')}
       onConfirm={(text) => queue.finish(visible, text)}
-      // Comes after a confirmation too, and finds the request gone.
+      // Also called after a confirmation. The request is finished then, and this does nothing.
       onOpenChange={() => queue.finish(visible, null)}
     />
   )

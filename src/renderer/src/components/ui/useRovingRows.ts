@@ -34,7 +34,7 @@ export function useRovingRows<Row extends RovingRow>({ rows, list, entry, onTogg
     list.current?.scrollIntoView({ index, done: () => findMainButton(row.key)?.focus({ preventScroll: true }) })
   }
 
-  // A line that changes its place loses the focus on the way. After one that is gone, the keyboard goes on beside it.
+  // Restores the focus that a row loses when it moves. When the row is gone, its neighbour gets the focus.
   const place = useRef(-1)
   useEffect(() => {
     const index = rows.findIndex(({ key }) => key === lastFocused)

@@ -14,7 +14,7 @@ export function UpdateSettings() {
   const { isBusy, error, attempt } = useAttempt()
   const [hasAsked, setAsked] = useState(false)
   const check = () => attempt(checkForUpdate).then(() => setAsked(true))
-  // Who wonders why the restart has brought the old version back looks here.
+  // A failed update is shown unasked: people look here when a restart has brought the old version back.
   const isTold = hasAsked || status.state === 'error'
   return (
     <SectionCard title={t('updates.title')} note={status.current}>

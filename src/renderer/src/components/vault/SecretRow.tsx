@@ -22,11 +22,11 @@ export function SecretRow({ entry, isFocusedFirst, askAsOwner, onOpen, onDrag }:
   const { t } = useTranslation()
   const { id, name, username, origin, agentAllowed, lastUsedAt, replacedAt } = entry
   const [revealed, setRevealed] = useState<{ value: string; replacedAt: string | undefined }>()
-  // An agent may have replaced it since.
+  // Hides the value again when an agent has replaced the secret since.
   const value = revealed?.replacedAt === replacedAt[0] ? revealed?.value : undefined
   const facts = [
     username,
-    // The rest is the same for all, and there is little room.
+    // Nearly all addresses begin with https://, and there is little room.
     origin?.replace('https://', ''),
     lastUsedAt && t('vault.usedByAgents', { time: formatAge(Date.parse(lastUsedAt)) }),
   ].filter(Boolean)

@@ -51,7 +51,7 @@ function OpenVault({ entries, groups }: Pick<VaultViewProps, 'entries' | 'groups
         onOpen={(entry) => {
           setOpened(entry ?? null)
           setLastId(entry?.id)
-          // A new one shows in the list, whatever was looked for before.
+          // Ends the search, so that a new entry shows in the list.
           if (!entry) setSearch('')
         }}
       />

@@ -48,7 +48,7 @@ function Library({ onEdit }: { onEdit(row?: WorkflowRow): void }) {
     void attempt(async () => {
       if (!session) return
       const starting = invoke('workflow:run', { workflowId, version, sessionId: session.id })
-      // The steps are seen there.
+      // The session shows the steps of the run.
       await tellFailure(
         starting.then(() => openSession(session.id)),
         t('workflows.notStarted'),

@@ -33,7 +33,7 @@ export function BringBackDialog({ session, onClose }: BringBackDialogProps) {
       }),
   )
   const { value: work, error } = useStore(reading)
-  // Known since before the dialog, whose first field gets the focus as it opens.
+  // Read before the dialog opens: whether there is a field decides at once what gets the focus.
   const { value: known } = useStore(copyWorkOf(sessionId))
   const isUncommitted = work?.isUncommitted ?? (known ? known.changes > 0 : false)
   const unsaved = useUnsavedFiles(sessionId)
@@ -50,7 +50,7 @@ export function BringBackDialog({ session, onClose }: BringBackDialogProps) {
         end()
         pushToast({ title: t('copy.broughtBack', { branch }) })
       } catch (reason) {
-        // It goes on standing below the composer, where the person can have the agent mend it.
+        // The failure is shown below the composer, where the person can ask the agent to solve it.
         failure.set(formatError(reason))
       }
       void copyWorkOf(sessionId).reload()

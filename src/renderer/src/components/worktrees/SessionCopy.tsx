@@ -50,7 +50,7 @@ function Copy({ session }: { session: SessionSummary }) {
 export function BringBackFailure({ sessionId }: { sessionId: string }) {
   const isRunning = useSession(sessionId)?.state === 'running'
   const failure = useStore(returnFailureOf(sessionId))
-  // The agent may be mending what was in the way.
+  // While the agent runs, it may be solving the problem.
   if (failure === undefined || isRunning) return null
   return <InlineError className="px-2">{failure}</InlineError>
 }

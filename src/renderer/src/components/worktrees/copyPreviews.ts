@@ -10,10 +10,10 @@ export const copyPreviewOf = storePerKey(
 /** What a new session says of its copy. Nothing where the folder has none. */
 export async function planCopy(folder: string, baseBranch: string, task: string) {
   const reading = copyPreviewOf(folder)
-  // The person may be faster than git.
+  // The preview may not have been read yet.
   if (reading.getState().value === undefined) await reading.reload()
   const { value, error } = reading.getState()
-  // Nobody wants to find the agent in their own files because something has failed.
+  // Without a preview, the session must not begin in the person's own files instead.
   if (value === undefined) throw new Error(error ?? '')
   if (value === null) return undefined
   return {

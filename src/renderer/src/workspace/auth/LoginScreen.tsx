@@ -29,7 +29,7 @@ export function LoginScreen() {
       const next = await work()
       if (next) dispatch(next)
     } catch {
-      // A missing network is an answer. What throws is a fault of the service or of the application.
+      // A missing connection is reported as an answer, so an exception is a fault of the service or the application.
       dispatch({ type: 'failed', error: 'server_error' })
     }
   }

@@ -24,7 +24,7 @@ export function AccountRow() {
   const { isOffline } = useOrganizationId()
   const user = status?.user
   const fullName = [user?.name, user?.lastName].filter(Boolean).join(' ')
-  // The address of the account inside the application is nobody's.
+  // The local account has a made-up address, which is not shown.
   const name = fullName || (!status?.local && user?.email) || t('account.local')
   return (
     <div className="flex items-center gap-1 p-2 pb-[max(8px,env(safe-area-inset-bottom))]">

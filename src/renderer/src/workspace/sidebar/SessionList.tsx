@@ -107,7 +107,7 @@ export function SessionList(props: SessionListProps) {
     showProject(rows[index])
   }, [rows, selectedSessionId])
 
-  // So does what was opened of a project.
+  // An opened item of a project comes into sight in the same way.
   const { projectItem } = useContext(CircumstancesContext)
   const openedItem = projectItem && `${projectItem.kind}:${projectItem.id}`
   const showItem = useEffectEvent(() => {

@@ -79,7 +79,7 @@ export const SessionRow = memo(function SessionRow({
         }
         onActivate={() => onSelect(id)}
         onRename={(name) => onRename(session, name)}
-        // Its name stands below that of its group, and deeper than that of its project.
+        // The name is aligned with that of the group, or indented below that of the project.
         className={cn(
           isInProject ? 'pl-14' : 'pl-5',
           'pointer-coarse:pr-11 group-hover/line:pr-7 group-has-focus-visible/line:pr-7 group-has-data-[state=open]/line:pr-7',

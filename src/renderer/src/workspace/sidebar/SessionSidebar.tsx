@@ -18,7 +18,7 @@ import { useArrangement } from './useArrangement.ts'
 export function SessionSidebar() {
   const { t } = useTranslation()
   const allSessions = useSessions()
-  // The line of a board stands for its conversation, too.
+  // The conversation of a board has no line of its own: that of the board stands for both.
   const sessions = useMemo(
     () => allSessions.filter((session) => session.role !== 'flowboard' && !isAutomationRun(session)),
     [allSessions],
@@ -51,7 +51,7 @@ export function SessionSidebar() {
     [groups, showsArchived],
   )
 
-  // Whoever has restored the last archived session or project looks for it among the others.
+  // Leaves the archive when its last session or project was restored.
   const hasArchived = sessions.some(({ archived }) => archived) || projects.some(isArchived)
   const leaveEmptyList = useEffectEvent(() => showsArchived && toggleArchived())
   useEffect(() => {

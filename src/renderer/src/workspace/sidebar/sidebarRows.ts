@@ -130,7 +130,7 @@ export function listRows(groups: readonly SidebarGroup[], { closedGroups, ...inp
     if (!isOpen) return [header]
     return [
       header,
-      // Below a hundred conversations nobody would find them.
+      // Before the conversations, of which there may be hundreds.
       ...(group.kind === 'folder' ? listBranch(input.branches.get(group.folder.path), group.key, false) : []),
       ...group.projects.flatMap((project) => listProjectRows(project, group.key, input)),
       ...group.sessions.map((session) => toSessionRow(session, group.key)),

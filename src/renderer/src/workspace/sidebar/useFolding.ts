@@ -7,7 +7,7 @@ export function useFolding() {
   const [folding, setFolding] = useState(readFolding)
   const set = (state: keyof Folding, key: string, isIn: boolean) => {
     setFolding((known) => ({ ...known, [state]: withKey(known[state], key, isIn) }))
-    // What was forgotten meanwhile does not come back.
+    // Builds on the stored state, from which deleted projects and folders may have been removed meanwhile.
     const kept = readFolding()
     writeFolding({ ...kept, [state]: withKey(kept[state], key, isIn) })
   }

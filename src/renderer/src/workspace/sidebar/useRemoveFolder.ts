@@ -32,14 +32,14 @@ export function useRemoveFolder({ forgetFolder, forgetProject }: Arrangement) {
         left.push(project.title)
       }
     }
-    // Where the account service is out of reach, the sessions are still wanted.
+    // Sessions are deleted only if all projects were, which fails without the account service.
     const toDelete = left.length === 0 ? sessions : []
     // The open one last: its place is taken by another session, which may be about to go as well.
     for (const { id, title } of toDelete.toSorted((a, b) => Number(a.id === openId) - Number(b.id === openId))) {
       try {
         await remove(id, removesCopies)
       } catch (error) {
-        // The session itself is gone then.
+        // With this error the session is deleted, and only its leftovers are not.
         if (!(error instanceof SessionCleanupError)) left.push(title)
       }
     }
