@@ -12,6 +12,7 @@ import { DisclosureButton } from '../ui/Collapsible.tsx'
 import { OpenRow } from '../ui/OpenRow.tsx'
 import { SectionCard } from '../ui/SectionCard.tsx'
 import { Button, ConfirmModal, Icon, IconButton, InlineError, Modal, Skeleton, useAttempt } from '../ui/index.ts'
+import { compareSteps } from './compareSteps.ts'
 import { library, useSessionRuns } from './sessionRuns.ts'
 import { WorkflowEditor } from './WorkflowEditor.tsx'
 import { RunButtons } from './WorkflowLine.tsx'
@@ -189,20 +190,7 @@ function OlderVersions({ rows, canRun, onRun, onEdit, onRemove, onCompare }: Old
 /** The steps of the newer version, with what it has added and left out. */
 function Comparison({ from, to, onClose }: { from: WorkflowRow; to: WorkflowRow; onClose(): void }) {
   const { t } = useTranslation()
-  const [before, after] = [listObjectives(from), listObjectives(to)]
-  /** The removed steps from a place on, up to the next step that the newer version has kept. */
-  const listRemoved = (place: number) => {
-    const rest = before.slice(place)
-    const end = rest.findIndex((text) => after.includes(text))
-    return rest.slice(0, end === -1 ? undefined : end).map((text) => ({ mark: '−', text }))
-  }
-  const lines = [
-    ...listRemoved(0),
-    ...after.flatMap((text) => {
-      const place = before.indexOf(text)
-      return place === -1 ? [{ mark: '+', text }] : [{ mark: '', text }, ...listRemoved(place + 1)]
-    }),
-  ]
+  const lines = compareSteps(listObjectives(from), listObjectives(to))
   const versions = { from: from.version, to: to.version }
   return (
     <Modal open onOpenChange={onClose} title={t('workflows.compareTitle', { name: to.name, ...versions })}>
@@ -254,7 +242,7 @@ function RunRow({ run }: { run: WorkflowRunRow }) {
   )
 }
 
-/** A graph decides the way where there is one. */
+/** The objectives of all steps. Where there is a graph, it has the steps. */
 function listObjectives({ graph, steps }: WorkflowRow): string[] {
   const all = graph ? graph.nodes.flatMap((node) => (node.type === 'step' ? node.step : [])) : steps
   return all.map(({ objective }) => objective)
