@@ -39,7 +39,9 @@ export function MemoryForm({ saveLabel, onSave, deleteLabel, onDelete, onEnd, on
       onSubmit={submit}
       onKeyDown={(event) => {
         if (event.key === 'Escape') onClose()
-        if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) submit(event as unknown as SubmitEvent)
+        if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+        event.preventDefault()
+        event.currentTarget.requestSubmit()
       }}
       className="flex flex-col gap-2"
     >
