@@ -4,7 +4,7 @@ import type { ProfileListing } from '@loomdesk/ipc/areas/profile'
 import { act, fireEvent, render, screen, waitFor, within } from '@testing-library/react'
 import { userEvent, type UserEvent } from '@testing-library/user-event'
 import { createElement, useState, type ReactNode } from 'react'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { bridge } from '../../../../../test/support/bridge.ts'
 import { type Workbench, WorkbenchContext } from '../../contributions/index.ts'
 import { projectOf } from '../projects/projects.fixture.ts'
@@ -355,6 +355,8 @@ test.each([
   ['has done one task after it had stopped', { mode: 'semi' }, 'idle', /rests/],
   ['has failed', { mode: 'auto' }, 'error', /after a failure/],
 ] as const)('an agent that %s can be sent to a task that became ready', async (_, fields, state, notice) => {
+  vi.useFakeTimers({ shouldAdvanceTime: true, toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
   const auto = { ...noAuto, ...fields }
   const told: string[] = []
   bridge.answer({
@@ -367,6 +369,7 @@ test.each([
     },
   })
   const user = await open(taskOf('a', { status: 'done' }), taskOf('b'))
+  await act(() => vi.advanceTimersByTimeAsync(1500))
   await screen.findByText(notice)
   expect(screen.queryByText('The goal is reached.')).toBeNull()
   await user.click(screen.getByRole('button', { name: /^(Continue now|Do the next task)$/ }))
