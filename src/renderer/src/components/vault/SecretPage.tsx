@@ -167,7 +167,7 @@ function ProjectField({ projectId, onChange }: { projectId: string; onChange(pro
   )
 }
 
-/** A website may have refused the new one. */
+/** Earlier values, which can be restored when a website has refused the new one. */
 function EarlierSecrets({ entry: { id, replacedAt }, onRestored }: { entry: ListedVaultEntry; onRestored(): void }) {
   const { t } = useTranslation()
   const { isBusy, attempt } = useAttempt()

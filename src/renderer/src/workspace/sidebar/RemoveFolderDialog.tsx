@@ -17,7 +17,7 @@ export function RemoveFolderDialog({ folder, onClose }: { folder: WorkspaceFolde
   const { t } = useTranslation()
   const arrangement = useArrangement()
   const removeFolder = useRemoveFolder(arrangement)
-  // Archived ones too.
+  // Archived sessions, too.
   const sessions = useSessions().filter(({ projectPath }) => samePath(projectPath, folder.path))
   // Those of a team stay: others work with them.
   const organizationId = usePersonalOrganizationId()
