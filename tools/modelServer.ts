@@ -3,10 +3,13 @@ import { CERTIFICATE_PATH, LIBRARY, startModelRegistry, startOllamaServer } from
 
 // A model provider for trying the application without a key. The same port every time keeps the stored address valid.
 const port = Number(process.argv[2] ?? 4141)
-const server = await startModelServer({ port, pace: 20 }).catch((error: Error) => {
-  console.error(`${error.message}\nAnother port can be given: npm run model-server -- ${port + 1}`)
+const suggestPorts = (error: Error): never => {
+  console.error(
+    `${error.message}\nThree ports in a row have to be free, for example: npm run model-server -- ${port + 3}`,
+  )
   process.exit(1)
-})
+}
+const server = await startModelServer({ port, pace: 20 }).catch(suggestPorts)
 server.play(demoScripts)
 
 const elsewhere = { name: 'pretend-cloud:latest', sizeBytes: 384, remoteHost: 'https://ollama.com:443' }
@@ -17,8 +20,8 @@ const ollama = await startOllamaServer({
   contextWindow: Number(process.env.OLLAMA_CONTEXT_LENGTH ?? 4_096),
   downloadMs: 60_000,
   loadMs: 5_000,
-})
-const registry = await startModelRegistry({ port: port + 2 })
+}).catch(suggestPorts)
+const registry = await startModelRegistry({ port: port + 2 }).catch(suggestPorts)
 
 console.log(`A pretend model listens. Add it as an OpenAI-compatible server:
 
