@@ -1,5 +1,5 @@
 import type { DocumentLibrary } from '@loomdesk/ipc/areas/documents'
-import { Download, Ellipsis, FolderOpen, ImageUpscale, Pencil, Undo2, WandSparkles } from 'lucide-react'
+import { Download, Ellipsis, FolderOpen, ImageUpscale, Pencil, WandSparkles } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { formatLoomDoc } from '../../../../shared/loomDoc.ts'
 import { CommandIconButton } from '../../contributions/CommandControls.tsx'
@@ -11,6 +11,7 @@ import { forgetDocument, openDocument as openText } from '../files/fileDocuments
 import { splitPath } from '../files/filePath.ts'
 import { focusText } from '../files/focusFile.ts'
 import { savingOfShown } from '../files/openFiles.ts'
+import { UndoButton } from '../files/UndoButton.tsx'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -125,7 +126,6 @@ function Framed({ source, onBack, tools, menu, children }: FramedProps) {
 
 function SheetsPanel(props: SourcePanelProps) {
   const { source } = props
-  const { t } = useTranslation()
   const workbook = useMemo(() => workbookOf(source), [source])
   const isUnsaved = useStore(workbook, (state) => state.kind === 'sheets' && state.edits.size > 0)
   const isReadOnly = useStore(workbook, (state) => state.kind !== 'sheets' || state.isReadOnly)
@@ -136,13 +136,7 @@ function SheetsPanel(props: SourcePanelProps) {
   useSaving(isReadOnly ? undefined : workbook)
   const tools = !isReadOnly && (
     <>
-      <IconButton
-        icon={Undo2}
-        label={t('files.undo')}
-        // The keyboards of phones have no key for it.
-        className="hidden pointer-coarse:inline-flex"
-        onClick={() => workbook.undo()}
-      />
+      <UndoButton onUndo={() => workbook.undo()} />
       <CommandIconButton command="saveFile" disabled={!isUnsaved} />
     </>
   )
@@ -214,13 +208,7 @@ function TextPanel(props: SourcePanelProps & { readAs: 'markdown' | 'html' | und
   }
   const tools = isWritable && (
     <>
-      <IconButton
-        icon={Undo2}
-        label={t('files.undo')}
-        // The keyboards of phones have no key for it.
-        className="hidden pointer-coarse:inline-flex"
-        onClick={() => void document.withEditor((editor) => editor.undo())}
-      />
+      <UndoButton onUndo={() => void document.withEditor((editor) => editor.undo())} />
       {readAs && (
         <IconButton
           icon={Pencil}

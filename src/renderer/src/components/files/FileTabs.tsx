@@ -1,12 +1,12 @@
-import { Undo2 } from 'lucide-react'
 import { useWorkbench } from '../../contributions/index.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
 import { CommandIconButton } from '../../contributions/CommandControls.tsx'
-import { ClosableTabs, IconButton } from '../ui/index.ts'
+import { ClosableTabs } from '../ui/index.ts'
 import { closeFile } from './closeFile.ts'
 import { documentOf } from './fileDocuments.ts'
 import { splitPath } from './filePath.ts'
+import { UndoButton } from './UndoButton.tsx'
 import { useWorkspaceFiles } from './useWorkspaceFiles.ts'
 
 /** The open files of a session in a row, and what can be done with the one on screen. */
@@ -56,20 +56,13 @@ function UnsavedMark({ sessionId, path }: FileProps) {
 
 /** The buttons of the open file. They keep their places while the person writes. */
 function FileActions({ sessionId, path }: FileProps) {
-  const { t } = useTranslation()
   const document = documentOf(sessionId, path)
   const isText = useStore(document, ({ kind }) => kind === 'text')
   const isUnsaved = useIsUnsaved({ sessionId, path })
   if (!isText) return null
   return (
     <>
-      <IconButton
-        icon={Undo2}
-        label={t('files.undo')}
-        // The keyboards of phones have no key for it.
-        className="hidden pointer-coarse:inline-flex"
-        onClick={() => void document.withEditor((editor) => editor.undo())}
-      />
+      <UndoButton onUndo={() => void document.withEditor((editor) => editor.undo())} />
       <CommandIconButton command="saveFile" disabled={!isUnsaved} />
     </>
   )
