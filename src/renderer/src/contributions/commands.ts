@@ -76,13 +76,13 @@ function useDescribed<Given extends unknown[]>(
   ...given: Given
 ): Command[] {
   const { t } = useTranslation()
-  const { keybindings } = useWorkspaceKeybindings()
+  const { active } = useWorkspaceKeybindings()
   const now = useContext(CircumstancesContext)
   const workbench = useWorkbench()
   const described = useAvailable(definitions, ...given).map((definition) => {
     const { id, danger = false, asks = false, isRare = false, order = 0, on, run } = definition
     const { label, icon } = { ...definition, ...(on?.when(now, ...given) && on) }
-    const binding = keybindings[id] ?? null
+    const binding = active[id] ?? null
     return {
       id,
       label: t(label),

@@ -6,6 +6,7 @@ import {
   isGlobalShortcutTarget,
   normalizeKey,
   normalizeKeybinding,
+  preferOwnKeybindings,
   resolveWorkspaceKeybindings,
   shortcutFromKeyboardEvent,
 } from './keybindings.ts'
@@ -55,6 +56,12 @@ test('two shortcuts with one binding are a conflict, two without are not', () =>
     ['commandPalette', 'settings'],
   ])
   expect(findKeybindingConflicts({ commandPalette: 'Mod+K', settings: null, focusMode: null })).toEqual([])
+})
+
+test('keys that the person has given to a command are not taken by the default of another', () => {
+  const defaults = { newSession: 'Mod+N', commandPalette: 'Mod+K', settings: 'Mod+,' }
+  const bindings = { ...defaults, settings: 'Mod+N' }
+  expect(preferOwnKeybindings(bindings, defaults)).toEqual({ ...bindings, newSession: null })
 })
 
 const press = (key: string, held: object) =>

@@ -35,6 +35,21 @@ export function resolveWorkspaceKeybindings(stored: unknown, defaults: Workspace
   )
 }
 
+/**
+ * Turns off each default whose keys the person has given to another command. A default that comes with an update must not take
+ * them away.
+ */
+export function preferOwnKeybindings(
+  bindings: WorkspaceKeybindings,
+  defaults: WorkspaceKeybindings,
+): WorkspaceKeybindings {
+  const isOwn = (id: string) => bindings[id] !== defaults[id]
+  const own = new Set(Object.keys(bindings).flatMap((id) => (isOwn(id) ? [bindings[id]] : [])))
+  return Object.fromEntries(
+    Object.entries(bindings).map(([id, binding]) => [id, !isOwn(id) && own.has(binding) ? null : binding]),
+  )
+}
+
 /** The shortcuts that are off because what is stored for them is no binding. */
 export function invalidWorkspaceKeybindingIds(stored: unknown, defaults: WorkspaceKeybindings): string[] {
   if (!isRecord(stored)) return []

@@ -24,7 +24,7 @@ import { isEmpty, tabsOf } from './sessionTabs.ts'
 export function BrowserPane({ sessionId }: { sessionId: string }) {
   const { t } = useTranslation()
   const { ask, togglePanel } = useWorkbench()
-  const { keybindings } = useWorkspaceKeybindings()
+  const { active: keybindings } = useWorkspaceKeybindings()
   const { tabs, crashedPages, downloads } = useStore(tabsOf(sessionId))
   const [isPicking, setPicking] = useState(false)
   /** The page on which the person draws, maybe behind another tab. */

@@ -37,8 +37,8 @@ export function HelpDialog({ open, onOpenChange }: HelpDialogProps) {
 
 function WindowKeys() {
   const { t } = useTranslation()
-  const { commands, keybindings } = useWorkspaceKeybindings()
-  const rows = commands.map(({ id, label }) => [formatKeybinding(keybindings[id], isMac), t(label)] as const)
+  const { commands, active } = useWorkspaceKeybindings()
+  const rows = commands.map(({ id, label }) => [formatKeybinding(active[id], isMac), t(label)] as const)
   return <HelpList title={t('settings.keybindings')} rows={rows.filter(([keys]) => keys !== '')} />
 }
 

@@ -19,7 +19,7 @@ const maxFound = 30
 export function FileQuickOpen({ sessionId, onClose }: { sessionId: string } & DialogProps) {
   const { t } = useTranslation()
   const workbench = useWorkbench()
-  const { keybindings } = useWorkspaceKeybindings()
+  const { active: keybindings } = useWorkspaceKeybindings()
   const [search, setSearch] = useState('')
   // People paste lines of a stack trace.
   const { name: wanted, line } = readFileMention(search.trim())

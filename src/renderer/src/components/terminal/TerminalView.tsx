@@ -14,7 +14,7 @@ import { chooseTerminal, closeTerminal, openTerminal } from './openTerminals.ts'
 /** The terminals of a session, one at a time. The first opens with it. */
 export function TerminalView({ sessionId }: { sessionId: string }) {
   const { togglePanel } = useWorkbench()
-  const { keybindings } = useWorkspaceKeybindings()
+  const { active: keybindings } = useWorkspaceKeybindings()
   const { tabs, active } = useStore(terminalsOf(sessionId))
 
   useEffect(() => {
