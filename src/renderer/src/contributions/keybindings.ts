@@ -86,7 +86,7 @@ export function formatKeybinding(binding: string | null | undefined, isMac: bool
 
 /**
  * Whether a key press there may start a command of the window: not where people write, and not in a dialog, unless that holds
- * the panel. The composer and the editor of files allow it, since they have the focus most of the time.
+ * the panel or the sidebar. The composer and the editor of files allow it, since they have the focus most of the time.
  */
 export function isGlobalShortcutTarget(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return true

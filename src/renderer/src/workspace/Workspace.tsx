@@ -80,7 +80,9 @@ function Window() {
           </Suspense>
         </div>
         <Sheet open={isPhone && frame.isSheetOpen} onOpenChange={frame.setSheetOpen} title="LoomDesk" side="left">
-          {sidebar}
+          <div data-panel className="contents">
+            {sidebar}
+          </div>
         </Sheet>
         {!hasRoom && sidePanel && (
           <PanelSheet title={openTab === PROJECT_ITEM_TAB ? undefined : session?.title}>{sidePanel}</PanelSheet>

@@ -98,6 +98,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
       if (session && tab !== PROJECT_ITEM_TAB) panel.open(session.id, tab)
     },
     togglePanel() {
+      setSheetOpen(false)
       if (isItemInFront) changeProjectItem({ isHidden: !openItem!.isHidden })
       else if (session) panel.toggle(session, now)
     },
