@@ -223,7 +223,7 @@ test('a session whose agent waits for an answer opens at its end', async () => {
         const request = { approvalId: `p${session}`, toolName: 'run_commands', command: 'ls', input: {}, explanation }
         await conversationPage.open(messages, true, `waiting-${session}`, [request])
         let distance = NaN
-        // It stays there, however late the last row is drawn.
+        // Looks until the end has stayed in view ten times in a row, since the last row may be drawn late.
         for (let looks = 0, atEnd = 0; looks < 400 && atEnd < 10; looks++) {
           await new Promise((resolve) => setTimeout(resolve, 50))
           const { scrollHeight, scrollTop, clientHeight } = document.querySelector('[role=log]')!

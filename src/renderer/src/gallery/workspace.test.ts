@@ -112,7 +112,7 @@ test('another language leaves no word of the first, and widths, theme and langua
   const value = await separator.getAttribute('aria-valuenow')
   await page.setViewportSize({ width: 390, height: 820 })
   await separator.waitFor({ state: 'detached' })
-  // As a window does that is drawn wider.
+  // Like a window that is made wider.
   await page.setViewportSize({ width: 700, height: 820 })
   await separator.waitFor()
   await page.setViewportSize({ width: 1280, height: 820 })

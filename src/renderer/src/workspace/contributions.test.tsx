@@ -163,7 +163,7 @@ test('what an agent shows comes forward in its own session, but never over what 
   await user.click(rowOf('Beta'))
   await screen.findByText('History of Beta')
 
-  // What they see already is not offered.
+  // The open tab is not offered again.
   changeBeta()
   await user.type(await screen.findByRole('textbox', { name: 'Search' }), 'Mine')
   changeBeta()
@@ -179,7 +179,7 @@ test('each session has its own tab in the panel, and a tab comes when there is s
   expect(tabs()).toEqual(['Documents', 'Memory'])
   await user.click(screen.getByRole('tab', { name: 'Documents' }))
   await screen.findByText('Changes of Alpha')
-  // The open one does not vanish under the person's eyes.
+  // The open tab stays, although it is no longer offered.
   act(() => changed.set(0))
   expect(tabs()).toEqual(['Documents', 'Memory'])
 
@@ -216,7 +216,7 @@ test('what is opened of a project stands beside a conversation of that project, 
   await user.click(screen.getByRole('tab', { name: 'Vault' }))
   await screen.findByText('Plan x of p')
 
-  // Closed with the panel, it is there again with it.
+  // The tab is hidden with the panel, and shown again with it.
   await user.click(screen.getByRole('button', { name: 'Hide the panel' }))
   await waitFor(() => expect(tabs()).toEqual([]))
   await user.click(screen.getByRole('button', { name: 'Show the panel' }))

@@ -8,9 +8,9 @@ import { bridge } from '../../../../../test/support/bridge.ts'
 
 const CONTENT = 'x'.repeat(2.5 * ATTACHMENT_CHUNK_BYTES)
 
-// The page's own cannot be stored here.
+// The `File` of this environment cannot be stored in its IndexedDB.
 vi.stubGlobal('File', TransferableFile)
-// Nor has it threads. Nobody compares the checksum here.
+// This environment has no workers. The checksum is not compared.
 class Thread extends EventTarget {
   postMessage(): void {
     const answer = new MessageEvent('message', { data: { checksum: '0'.repeat(64) } })

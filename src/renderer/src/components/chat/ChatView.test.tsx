@@ -270,7 +270,7 @@ test('waiting messages change their order by keyboard and by mouse, and internal
   await act(async () => fireEvent.keyDown(handles[1]!, { key: 'ArrowUp' }))
 
   const [first] = screen.getAllByRole('listitem').filter((item) => item.textContent === 'First')
-  // Dropped on itself it stays where it is; the other one takes its place.
+  // Dropped on itself, a message stays. The other one takes its place.
   for (const id of ['a', 'b']) {
     await act(async () => fireEvent.drop(first!, { dataTransfer: { getData: () => id } }))
   }

@@ -167,7 +167,7 @@ test('ticking is seen at once, builds on the presses before it and is taken back
       { itemId: 'Pack', expectedVersion: 6, status: 'in_progress' },
     ]),
   )
-  // That was no conflict for the open task.
+  // The changed status is no conflict for the open task.
   await user.type(field('Details'), 'x')
   await user.click(await titleOf('Pack'))
   await waitFor(() => expect(service.checklist.items[0]!.detail).toBe('x'))

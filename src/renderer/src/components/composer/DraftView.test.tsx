@@ -203,7 +203,7 @@ test('another model brings its own mode, or the usual one', async () => {
   await screen.findByRole('button', { name: 'Mode: Plan' })
   await pick('Model: Atlas', 'Quill')
   await screen.findByRole('button', { name: 'Mode: Edit freely' })
-  // It has no efforts to choose from.
+  // Quill has no efforts to choose from.
   expect(screen.queryByRole('button', { name: /^Effort/ })).toBeNull()
 })
 
@@ -279,7 +279,7 @@ test('the first run asks for a model, then for a folder, and keeps what was writ
   await userEvent.click(await screen.findByRole('button', { name: 'Sign in' }))
   expect(log.pop()).toEqual(['settings', 'providers', 'plan'])
 
-  // A server of the person's own can be given some.
+  // An own server without models leads to the page that can add some.
   bridge.answer({ 'provider:list': [{ id: 'work', name: 'Work', type: 'ollama' } as ProviderSummary] })
   bridge.play(news)
   await userEvent.click(await screen.findByRole('button', { name: 'Get a model' }))

@@ -171,7 +171,7 @@ test('what is written while the agent asks is its answer, where any answer count
   await write('neither{Enter}')
   await waitFor(() => expect(answers).toEqual(['q2: neither']))
 
-  // The one that is left takes an option only.
+  // The last question takes no text as an answer, only one of its options.
   expect(screen.getByRole('textbox', { description: /after your answer above/ })).toBe(field())
   await write('hurry{Enter}')
   await waitFor(() => expect(sent.map(([text]) => text)).toEqual(['later', 'hurry']))

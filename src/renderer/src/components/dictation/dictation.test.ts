@@ -45,7 +45,7 @@ test('what is taken back while it is being read is not sent', async () => {
   first.cancel()
   reading.resolve(new Float32Array(2048).fill(0.5))
 
-  // One waits for the other.
+  // The second transcription waits for the first.
   const second = retryWith('second', async () => new Float32Array(2048).fill(0.5))
   await vi.waitUntil(() => second.state.getState().status === 'idle', 60_000)
   expect(transcribe).toHaveBeenCalledTimes(1)

@@ -69,7 +69,7 @@ test('safe mode keeps all out until the person lets something in, and its switch
       <SafeModeNotice />
     </WorkbenchContext>,
   )
-  // Whatever another test has read before.
+  // Has the state read again, which another test may have read before.
   window.dispatchEvent(new Event('focus'))
   const explanation = /they are all listed here again/
   await screen.findByText(explanation)

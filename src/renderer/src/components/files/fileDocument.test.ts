@@ -19,7 +19,7 @@ test('the rest of a long text comes when its beginning is on the page', async ()
     write: () => Promise.reject(new Error('Nobody saves it.')),
   })
   await new Promise<void>((resolve) => document.subscribe(resolve))
-  // Somebody holds the button with which it opens.
+  // The mouse button that opens the file is still held.
   await vi.advanceTimersByTimeAsync(200)
   expect(asked).toEqual([{ beginning: true }])
 

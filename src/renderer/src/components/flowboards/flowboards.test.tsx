@@ -50,7 +50,7 @@ test('the shortcuts belong to the board, but not to the labels that people write
   const shortcuts = ['undo', 'redo', 'redo', 'selectAll', 'duplicate', 'copy', 'paste', 'delete', 'delete']
   expect(done).toEqual([...shortcuts, '-5 0', 'deselect'])
 
-  // Its button has gone with the focus.
+  // The button goes away with the focus, and the keys still reach the board.
   await user.click(screen.getByText('once'))
   await user.keyboard('{Control>}z{/Control}')
   expect(done).toHaveLength(12)

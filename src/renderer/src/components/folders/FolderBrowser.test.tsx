@@ -70,7 +70,7 @@ test('a double click opens one folder, not another one inside that has come unde
   const choose = await screen.findByRole<HTMLButtonElement>('button', { name: 'Choose “code”' })
   await waitFor(() => expect(choose.disabled).toBe(false))
   fireEvent.click(screen.getByRole('button', { name: 'engine' }), { detail: 2 })
-  // It would wait for the next folder.
+  // The button would be disabled if the click had opened another folder.
   expect(choose.disabled).toBe(false)
 })
 
@@ -89,7 +89,7 @@ test('a pasted path is opened by Enter and chosen by the next, or by the button 
   await waitFor(() => expect(chosen).toEqual(['/home/ada/code/engine']))
 
   await paste('/home/ada/musik')
-  // That was said of the folder before.
+  // The note was about the folder before.
   expect(screen.queryByText('No folders inside')).toBeNull()
   await user.click(screen.getByRole('button', { name: 'Choose “musik”' }))
   await screen.findByText('/home/ada/musik is gone')

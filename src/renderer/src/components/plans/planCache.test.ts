@@ -35,7 +35,7 @@ test('an answer that was long on its way takes no task back', async () => {
   expect(titlesOf('execution-2')).toEqual(['new'])
   expect(cache.getState().readings['execution-2']).toMatchObject({ isLoading: false, error: null })
 
-  // Its file was damaged, and the person has begun it anew.
+  // The file of the plan was damaged, and the person has begun it anew.
   announce('plan-2', { ...planOf('plan-2', 0, []), revisionCount: 0 })
   announce('plan-2', planOf('plan-2', 0, [taskOf('first')]))
   expect(titlesOf('execution-2')).toEqual(['first'])
@@ -56,7 +56,7 @@ test('sessions that work on one plan share its tasks, and each goes on as it was
   const { runs } = cache.getState()
   expect([runs.one?.auto.mode, runs.two?.auto.mode, titlesOf('plan')]).toEqual(['auto', 'off', ['a']])
 
-  // Taken out of the project, it has a plan of its own.
+  // Taken out of the project, the session has a plan of its own.
   expect(titlesOf('one')).toEqual(['a'])
   cache.load({ sessionId: 'one' })
   requests[2]!.answer(planOf('one', 0, []))

@@ -143,7 +143,7 @@ test('when two edit one section, the second reads both texts and can save', asyn
   await user.click(await edit('Risks'))
   const risks = await section('Risks')
   await user.type(risks.getByRole('textbox'), 'Snow')
-  // That is no obstacle.
+  // A change of another section is no conflict.
   writeElsewhere({ cost: [block('Much')] })
   writeElsewhere({ risks: [block('Rain')] })
   await user.click(risks.getByRole('button', { name: 'Save' }))
@@ -290,7 +290,7 @@ test('the files of a project are listed, and taken off the list until the analys
   await waitFor(() => expect(files.queryByText('old.txt')).toBeNull())
   files.getByText('offer.txt')
 
-  // It still lies among the documents.
+  // The removed file is still among the documents.
   bridge.answer({
     'documents:list': [{ name: 'old.txt', path: 'old.txt', kind: 'file', mime: '', bytes: 1, modifiedAt: createdAt }],
     'documents:import': ({ path }) => ({ path, bytes: 1, digest: '' }),

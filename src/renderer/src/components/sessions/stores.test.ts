@@ -258,7 +258,7 @@ describe('a live turn', () => {
       () => shown.push('transcript'),
     )
     run.subscribe(() => shown.push('run'))
-    // The turn before has ended.
+    // The end of the turn before.
     send({ ...state('running', 'idle'), eventNumber: 1 })
     send(text('two ', 2))
     send(text('three', 3))

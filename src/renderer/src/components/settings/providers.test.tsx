@@ -47,7 +47,7 @@ test('the first provider is connected by keyboard, and its models can be chosen 
   await waitFor(() => expect(document.activeElement).toBe(screen.getByRole('searchbox')))
   await user.keyboard('anthr{ArrowDown}{Enter}')
   expect(document.activeElement).toBe(screen.getByLabelText('API key'))
-  // At once, and without asking anybody: a service wants a key.
+  // The missing key is reported without a request to the service.
   await user.keyboard('{Enter}')
   expect(screen.getByRole('alert').textContent).toContain('Enter the API key')
 
@@ -141,7 +141,7 @@ test('what is typed about a model is still there after a look at another section
   expect(await screen.findByLabelText('Name in the model picker')).toHaveProperty('value', 'Quick')
   await user.click(screen.getByRole('button', { name: 'Save' }))
   await screen.findByRole('button', { name: /^Quick/ })
-  // What nobody has touched here keeps what was said elsewhere.
+  // Fields that were not changed here keep what another window has stored.
   expect(providers.requireRecord(id)).toMatchObject({
     modelAliases: { small: 'Quick' },
     manualModelContextWindows: { small: 9000 },
@@ -187,7 +187,7 @@ test('what is wrong with a provider is told in the person’s language, at its f
   const malformed = await screen.findByText(/^Usa hasta 8 letras/)
   expect(alias.getAttribute('aria-describedby')).toBe(malformed.id)
 
-  // The list has heard of it too.
+  // The list shows the failed request, too.
   await user.click(screen.getByRole('button', { name: 'Proveedores' }))
   await user.click(await screen.findByRole('button', { name: 'Salir' }))
   await screen.findByText(/^No se puede contactar con /)
@@ -261,7 +261,7 @@ test('models are hidden, renamed and corrected, and a change that is not stored 
   await edit({ [context]: '1.5' })
   expect(screen.getByRole('alert').textContent).toContain('whole number')
   await user.keyboard('{Escape}')
-  // What holds anyway is not pinned.
+  // The usual number is not stored as an own one.
   await edit({ [context]: '8000', 'Name in the model picker': 'Workhorse' })
   await waitFor(() => expect(listOffered()).toEqual(['open1-Workhorse']))
   expect(contexts()).toBeUndefined()

@@ -20,7 +20,7 @@ test('a toast stays for its time or until it is dismissed, and many of them wait
   fireEvent.click(screen.getAllByRole('button', { name: 'Dismiss' })[0]!)
   expect(shown()).toEqual(['Three', 'Four', 'Five'])
 
-  // The fifth has its six seconds from when it was seen.
+  // The six seconds of the fifth toast begin when it is shown.
   act(() => void vi.advanceTimersByTime(5000))
   expect(shown()).toEqual(['Five'])
   act(() => void vi.advanceTimersByTime(1000))

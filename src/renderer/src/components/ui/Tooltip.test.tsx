@@ -24,7 +24,7 @@ test('a button explains itself to pointer and keyboard from the first time on, o
   await user.click(archive!)
   await waitFor(() => expect(shown()).toEqual([]))
 
-  // As a menu does that was closed by a click.
+  // Moves the focus like a menu that was closed by a click.
   fireEvent.pointerDown(document.body)
   search!.focus()
   expect(shown()).toEqual([])

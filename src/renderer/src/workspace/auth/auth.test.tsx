@@ -101,7 +101,7 @@ test('a forgotten password takes only the address, and the notice can be left to
   await user.click(screen.getByRole('button', { name: 'Correct the address' }))
   expect(screen.getByLabelText('Email')).toHaveProperty('value', 'ada@exmple.com')
   expect(asked).toEqual(['ada@exmple.com'])
-  // What is known is not asked for again.
+  // The known address is filled in, so the password has the focus.
   await user.click(screen.getByRole('button', { name: 'Back to sign in' }))
   expect(document.activeElement).toBe(screen.getByLabelText('Password'))
 })

@@ -151,7 +151,7 @@ test('a board opens with its own conversation, which has no line and serves noth
   await user.click(list().getByText('Redesign'))
   await screen.findByText('Conversation a')
   expect(marked()).toBe('Redesign')
-  // What is found elsewhere shows where it belongs.
+  // What is opened from the palette is shown in its place in the sidebar.
   await user.click(screen.getByRole('button', { name: 'Show what is in “Site”' }))
   for (const title of ['Orders', 'loose']) {
     await user.click(list().getByRole('button', { name: 'work' }))
@@ -160,7 +160,7 @@ test('a board opens with its own conversation, which has no line and serves noth
     await waitFor(() => expect(marked()).toBe(title))
   }
 
-  // A new one is there before its conversation.
+  // A new board is there before its conversation.
   const created = { ...board, id: 'new', title: 'Returns' }
   const session = sessionOf('new', { title: 'Returns', projectId: 'site', role: 'flowboard' })
   bridge.answer({
