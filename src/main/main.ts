@@ -18,7 +18,7 @@ try {
     crashDumpsDir: join(getDataDir(), 'crash-dumps'),
   })
   if (!launch) {
-    // That one has got the launch arguments.
+    // The running instance has received the launch arguments.
     console.log('LoomDesk is already running and shows its window.')
     process.exit(0)
   }

@@ -303,7 +303,7 @@ export async function openServices({ base, version, systemLocale, ...host }: Hos
     vision: openVision(world),
     dictation: openDictation(world),
     remoteHosts,
-    // Its servers end with the application, which takes the jobs.
+    // Its servers are jobs, and end with the application.
     preview: openPreview({ ...world, jobs, pages: browser.pages }),
     jobs,
     monitors: openMonitors({ ...world, jobs, plans }),

@@ -41,7 +41,7 @@ export function createOrganizationActivation(needs: ActivationNeeds): ActivateOr
     accountId: string | undefined,
   ): Promise<TeamResult<{ activeOrganizationId: string; organizations: Organization[] }>> {
     const listing = await auth.listOrganizations()
-    // These are the organizations of somebody who has signed out.
+    // Another account has signed in during the request.
     if (resolveAccountId() !== accountId) return activate()
     if (!listing.ok) return listing
     const { organizations } = listing

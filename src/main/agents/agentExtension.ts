@@ -27,7 +27,7 @@ export function createAgentExtension({ getSession, mayDelegate }: Needs): Sessio
         id: 'agents',
         content() {
           if (isSubAgent) return SUB_AGENT_RULE
-          // Whoever coordinates the agents says how.
+          // With Ultradesk, the coordinator's prompt explains delegation.
           if (getSession().ultraMode) return ''
           return mayDelegate() ? DELEGATION : NO_DELEGATION
         },

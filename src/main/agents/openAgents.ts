@@ -153,7 +153,7 @@ export function openAgents(needs: Needs) {
         .map(toNotice),
     onEngineReleased: (sessionId) => tasks.release(sessionId),
     async close(sessionId, reason) {
-      // Those that work in copies still clear them away after they were stopped.
+      // Stopped agents still remove their copies, which has to end before the deletion.
       if (reason === 'deleted') await Promise.all(tasks.listLive(sessionId).map((task) => subAgents.stop(task)))
     },
     removal: { name: 'tasks', remove: (ids) => tasks.removeSessions(ids) },

@@ -172,7 +172,7 @@ export class SubAgents {
     const signal = background || !context.signal ? stop.signal : AbortSignal.any([stop.signal, context.signal])
     const done = this.#work(taskId, order, { ...context, signal })
     this.#works.set(taskId, { parentTaskId: parentTask?.taskId, stop, done })
-    // Nobody waits for a background agent.
+    // Nobody awaits a background agent, so its failure is logged.
     done.catch((error: unknown) =>
       log.error({ err: error, sessionId: parentSessionId }, 'The end of an agent was lost'),
     )
@@ -275,7 +275,7 @@ export class SubAgents {
       )
     } finally {
       stopFollowing()
-      // What it has done lies there, however it has ended.
+      // The copy holds the agent's work, however the run has ended.
       tasks.change(taskId, { copy: await leave() })
     }
   }

@@ -24,7 +24,7 @@ export class ChangedFiles {
   readonly #files = new Map<string, ChangedFile>()
   readonly #waiting = new Set<string>()
   #work: Promise<void> | undefined
-  /** Somebody has waited in vain already. */
+  /** The running analysis has timed out a caller before, so the next ones do not wait for it. */
   #isSlow = false
 
   constructor(needs: Needs) {
@@ -62,7 +62,7 @@ export class ChangedFiles {
       this.#waiting.delete(file)
       try {
         const errors = await this.#findErrors(file)
-        // It may have changed again, and comes once more then.
+        // A file that has changed again is analysed once more.
         const { cwd } = this.#files.get(file) ?? {}
         if (cwd !== undefined && !this.#waiting.has(file)) this.#errors.publish(cwd, file, errors)
       } catch (error) {

@@ -47,7 +47,7 @@ export function openAnalysis({ log, sessions, approvals, language = new Language
       const { environmentId, workspaceRoot } = sessions.store.requireRecord(sessionId)
       if (toolName === 'editor' && path && environmentId === 'local') language.prepare(workspaceRoot, path)
     },
-    // Those that came too late for the last turn.
+    // Errors that were found too late for the last turn.
     readNotes: (sessionId) => changes.get(sessionId)?.write(),
     close(sessionId, reason) {
       if (reason === 'deleted') changes.delete(sessionId)

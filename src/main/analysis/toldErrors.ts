@@ -19,7 +19,7 @@ export class ToldErrors {
 
   /** Takes over what a file has now. Errors that it had before may have moved with its lines. */
   publish(folder: string, file: string, errors: readonly Diagnostic[]): void {
-    // It may lie outside of the folder, where nobody looks for errors.
+    // The file may lie outside of the folder, whose errors nobody is told.
     if (errors.length === 0 && ![...this.#files.values()].includes(file)) return
     const diagnostics = errors.map(({ line, character = 0, ...error }) => ({
       ...error,

@@ -35,7 +35,7 @@ const MISSING_MODULE_CODES = new Set([2307, 2688, 2792, 2875, 7016])
  * no code of the project: neither its own compiler nor the plug-ins that its settings name.
  */
 export class TypeScriptWorkspace {
-  /** As others call it. */
+  /** The path by which callers name the folder, with its links. */
   readonly #folder: string
   readonly #root: string
   readonly #api: API

@@ -94,7 +94,7 @@ export class WorkerClient {
       this.#next()
     })
     worker.onEnd((error) => {
-      // One that was ended on purpose has nothing to do with later requests.
+      // The exit of a worker that was ended on purpose must not fail later requests.
       if (worker !== this.#worker) return
       this.#endWorker(error)
       this.#next()

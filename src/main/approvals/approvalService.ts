@@ -136,7 +136,7 @@ export class ApprovalService {
       const { call, request, isUpToPerson, isAnswered } = parked
       if (parked.sessionId !== sessionId || isUpToPerson || isAnswered || request.choices) continue
       const verdict = this.#judge(call.sessionId, call)
-      // They are being asked already, which is surer than a model's word.
+      // A call that a model would have to review stays with the person, who has been asked already.
       if (verdict.action !== 'ask' && !this.#needsReview(verdict)) this.#answer(parked, toAnswer(verdict))
     }
   }

@@ -46,7 +46,7 @@ interface Needs {
   readCommandRules: () => CommandRules
 }
 
-/** Nobody watches what becomes of the secret. */
+/** Refused in unattended runs, where nobody watches what becomes of the secret. */
 const SECRET_TOOLS: ReadonlySet<string> = new Set(['secrets_generate', 'browser_type_secret', 'secrets_run'])
 
 /** Answers at once what a person would be asked, by the rules of this moment. */

@@ -1,7 +1,7 @@
 /** A file or folder of the application's that agents do not change unasked. */
 export interface GuardedPath {
   path: string
-  /** They do not read it unasked either. */
+  /** Agents may not even read it unasked. */
   isSecret?: boolean
 }
 

@@ -54,7 +54,7 @@ export class RiskReviews {
     try {
       return this.#needs.config.get(auxiliaryRiskClassifier)
     } catch {
-      // What is stored for it cannot be read, so the stricter choice counts.
+      // The setting cannot be read, so the stricter choice counts.
       return true
     }
   }

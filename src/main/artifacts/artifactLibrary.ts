@@ -124,7 +124,7 @@ export class ArtifactLibrary {
   }
 
   async create(view: ArtifactView, { title, content, createdBy, ...look }: NewArtifact): Promise<ArtifactItem> {
-    // Its disk may come back.
+    // The folder may lie on a disk that is mounted again later, so no empty one is made.
     if (!existsSync(view.projectPath)) throw noFolder()
     const folder = this.directory(view.projectPath)
     const { designId, ...layout } = await this.#layOut(view, look)
@@ -298,7 +298,7 @@ export class ArtifactLibrary {
     try {
       writeFileAtomic(join(dirname(artifact.path), fileName), pdf, { sweepStaleTemporaries: false })
     } catch (error) {
-      // It is in place then.
+      // After a durability error the file is in place all the same.
       if (!(error instanceof AtomicWriteDurabilityError)) throw notExported(title, error)
     }
     this.#needs.onChange(artifactId)

@@ -257,7 +257,7 @@ export class DesignStore {
   }
 
   async #add(parts: DesignParts): Promise<DesignItem> {
-    // One that cannot be packed must not cost another one its mark.
+    // Packed first: if that fails, the previous default design keeps its mark.
     const packed = await pack(parts)
     const { ambito, porDefecto, id } = parts.manifest
     if (porDefecto) await this.#unmarkOthers({ id, scope: describeScope(ambito) })

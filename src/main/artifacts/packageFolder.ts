@@ -62,7 +62,7 @@ export class PackageFolders<Facts> {
         try {
           now.set(fileName, await this.#read(join(folder, fileName)))
         } catch (error) {
-          // It may have gone since the folder was read.
+          // The file may have been deleted since the folder was read.
           if (!hasErrorCode(error, 'ENOENT')) invalid.push({ fileName, error: formatError(error) })
         }
       })

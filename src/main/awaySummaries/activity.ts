@@ -85,7 +85,7 @@ export function activityFromAgentEvent({
   }
   if (event.type === 'error') return { ...activity, errorCode: event.error.name }
   if (event.type === 'notice' && kind === 'error') return { ...activity, errorCode: event.reason }
-  // It ends like any other turn.
+  // A failed turn ends like any other.
   if (event.type === 'done' && event.reason === 'error') return { ...activity, errorCode: 'agent_error' }
   return kind === 'waiting' ? { ...activity, waitReason: 'provider' } : activity
 }

@@ -70,7 +70,7 @@ export function parseAxTree(
       // A node that stands below itself would have no end.
       if (!byId.delete(node.nodeId)) return
       const role = getValueString(node.role) || 'GenericContainer'
-      // They repeat the text above them, line by line.
+      // Inline text boxes repeat the text of their parent line by line.
       if (role === 'InlineTextBox') return
       const isShown = node.ignored !== true
       if (isShown) writeLines(node, role, depth)

@@ -372,7 +372,7 @@ export class BrowserController {
   async takeOver(): Promise<void> {
     this.driver = 'person'
     this.#refuseSignIns()
-    // It may have closed by itself.
+    // The dialog may have closed by itself.
     await this.answerDialog(false).catch(() => {})
   }
 
@@ -486,7 +486,7 @@ export class BrowserController {
       if (answer.errorText) throw loadFailure(answer.errorText)
       // None for another place in the same page.
       if (answer.loaderId !== undefined) await this.#waitForDocument(answer.loaderId, ended.signal)
-      // It may have led on to where no agent goes.
+      // The page may have redirected to an address that agents may not open.
       if (this.#refusal !== undefined) throw new Error(this.#refusal)
     }
     try {
@@ -499,7 +499,7 @@ export class BrowserController {
         ),
       )
     } catch (error) {
-      // What waits for the person loads on once they have answered.
+      // A page that waits for the person goes on loading after their answer.
       if (!this.#isWaiting) this.view.send('Page.stopLoading').catch(() => {})
       throw error
     } finally {
@@ -680,7 +680,7 @@ export class BrowserController {
   /** What an agent's step leads to is checked, also where a redirect or a frame leads on. The person may go anywhere. */
   #decideRequest({ requestId, request, frameId, resourceType }: PausedRequest, sessionId: string): void {
     const isDocument = resourceType === 'Document'
-    // Another page takes the place of the one that asks.
+    // A new document ends the sign-in question of the old one.
     if (isDocument && frameId === this.view.targetId) this.#refuseSignIns()
     // What these hold has come from a page that was checked.
     const isInner = /^(about|blob|data):/.test(request.url)
@@ -802,7 +802,7 @@ async function shrink(pngBase64: string, width: number): Promise<string> {
   const picture = Buffer.from(pngBase64, 'base64')
   // The width stands behind the signature and the name of the first block.
   if (picture.readUInt32BE(16) <= width) return pngBase64
-  // It takes long to load, and few screens need it.
+  // Loaded on demand: it is slow to load, and seldom needed.
   const { default: sharp } = await import('sharp')
   return (await sharp(picture).resize({ width }).png().toBuffer()).toString('base64')
 }

@@ -102,7 +102,7 @@ export function openBrowser({
     'browser:cancelPickElement': ({ sessionId }) => manager.findVisibleTab(sessionId)?.controller.cancelPickElement(),
     'browser:screenshot'({ sessionId }) {
       const controller = visible(sessionId)
-      // It is for the agent.
+      // The picture goes to an agent.
       if (controller.protection.isProtected) {
         throw localizedError('Agents get no pictures of this tab.', 'browser.protected')
       }
@@ -184,7 +184,7 @@ export function openBrowser({
     sessionModule: desktop ? sessionModule : { removal: sessionModule.removal! },
     async start() {
       const clearing = manager.clearLeftPreviews()
-      // Another process may have added some.
+      // Another process may have created conversations.
       const chats = sessions.store.list(true)
       // One folder may have several names, so that the conversations of all folders count in each.
       const liveChatIds = chats.map(({ id }) => id)

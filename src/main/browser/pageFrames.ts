@@ -251,7 +251,7 @@ export class PageFrames {
     if (!hit) throw new Error(`"${ref}" lies outside of the visible page, and cannot be clicked.`)
     if (hit.backendNodeId === node.backendNodeId) return
     const cover: PageNode = { ...hit, sessionId }
-    // What lies above a frame belongs to the page around it.
+    // An element that covers a whole frame belongs to the outer page.
     if (hit.frameId === node.frameId && (await this.#isReachedBy(node, cover))) return
     const name = await this.call(cover, nameElement)
     throw new Error(`"${ref}" cannot be clicked: ${name} lies above it. Close or click that first.`)

@@ -86,7 +86,7 @@ export class PagePictures {
     this.#next = undefined
     this.#acknowledgements = []
     view.send('Page.startScreencast', { format, quality: 85 }).catch(() => {
-      // For a moment a page that leads elsewhere has nothing to show.
+      // While a page navigates, there is nothing to capture for a moment.
       setTimeout(() => {
         if (this.#view === view) this.#begin(view, format)
       }, RETRY_MS).unref()

@@ -107,7 +107,7 @@ export function chooseOption(option: PageElement): boolean {
   // The page as a whole is no element.
   if (!option.matches) return false
   const list = option.localName === 'option' ? option.closest('select') : null
-  // Also by the group that it is in.
+  // A disabled group disables its options.
   if ([option, list].some((element) => element?.matches?.(':disabled'))) throw new Error('This element is disabled.')
   if (!list) {
     const { width, height } = option.getBoundingClientRect()
@@ -134,7 +134,7 @@ export function isReachedBy(target: PageElement, hit: PageElement): boolean {
 }
 
 export function nameElement(node: PageElement): string {
-  // It may be a text.
+  // The node may be a text node.
   const element = node.localName ? node : node.parentElement!
   const text = (element.innerText ?? '').trim().replaceAll(/\s+/g, ' ').slice(0, 80)
   return element.localName + (element.id ? `#${element.id}` : '') + (text ? ` "${text}"` : '')
@@ -146,7 +146,7 @@ export function prepareTyping(field: PageElement): 'line' | 'text' | 'value' | '
     if (field.disabled || field.readOnly) throw new Error('This field cannot be changed.')
     if (/^(date|time|datetime-local|month|week|color|range)$/.test(field.type)) return 'value'
     field.focus()
-    // What stands there is replaced.
+    // Typing replaces the selected text.
     field.select()
     return field.localName === 'input' ? 'line' : 'text'
   }

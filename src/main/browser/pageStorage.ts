@@ -52,7 +52,7 @@ export function createPageStorage(
     passwords,
     async open() {
       const view = await views.open(partition)
-      // It may be the first page of another browser process.
+      // This may be the first page of a new browser process.
       await passwords.resume()
       return view
     },

@@ -89,7 +89,7 @@ export class PasswordWatch {
   /** Answers false for a request that takes a password elsewhere, in whatever form. */
   #follow(request: EmbeddedRequest, unwanted: 'stopped' | 'escaped'): boolean {
     const { protocol, hostname } = new URL(request.url)
-    // These stay in the browser.
+    // Such addresses send nothing over the network.
     if (/^(about|blob|data):$/.test(protocol) || this.#sites.size === 0) return true
     const isEncrypted = /^(https|wss):$/.test(protocol)
     // Not the whole host, as the password may be a part of it.

@@ -17,7 +17,7 @@ export function openCheckpoints(needs: Needs) {
     dataDir,
     logger: toEngineLogger(log),
     now,
-    // It has not started yet.
+    // The engine starts later.
     get engine() {
       return sessions.engine.engine
     },
@@ -34,7 +34,7 @@ export function openCheckpoints(needs: Needs) {
     try {
       return await translateProblem(work)
     } finally {
-      // Also one that has failed may have put files back.
+      // A rewind that has failed may have restored files, too.
       needs.broadcast({ kind: 'git-changed', sessionId, payload: {} })
     }
   }

@@ -40,7 +40,7 @@ export function openComments({ artifactStore, sessions, broadcast, log }: Needs)
 
   const sessionModule: SessionModule = {
     async readNotes(sessionId, isFromPerson) {
-      // They may be in the middle of writing others.
+      // Only with the person's next message: they may still be writing comments.
       if (!isFromPerson) return undefined
       const open = (await list(sessionId)).filter(({ status }) => status === 'open')
       if (open.length === 0) return undefined

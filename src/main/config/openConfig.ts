@@ -18,7 +18,7 @@ export function openConfig({ config, broadcast, dataDir, appDataDir = dataDir, l
   function find(key: string): Setting {
     const setting = listSettings().find((declared) => declared.key === key)
     if (!setting) throw new Error(`There is no setting "${key}".`)
-    // It may hold what nobody should see, such as the headers of a provider.
+    // The value may hold secrets, such as the headers of a provider.
     if (setting.changedBy === 'service')
       throw new Error(`The setting "${key}" belongs to a service of the application.`)
     return setting

@@ -148,7 +148,7 @@ export class Continuations {
     const { store, transcripts, turns } = this.#needs.sessions
     const messages = await transcripts.readStored(sessionId)
     if (!isActive(store.requireRecord(sessionId).state)) return messages
-    // Nobody here knows when a turn of another process began.
+    // The start of a turn in another process is unknown here.
     const startedAt = turns.get(sessionId)?.startedAt
     const opening =
       startedAt === undefined

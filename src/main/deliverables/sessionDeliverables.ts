@@ -97,7 +97,7 @@ export class SessionDeliverables {
       try {
         return (await library.writeBinary(path, content)).path
       } catch (error) {
-        // Somebody has a document of that name.
+        // A document of that name exists. The next free name follows.
         if (!(error instanceof DocumentServiceError && error.code === 'conflict')) throw error
       }
     }

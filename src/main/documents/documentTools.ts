@@ -268,7 +268,7 @@ export function createDocumentTools(needs: DocumentToolNeeds, sessionId: string)
         const written = await writeSpreadsheet(library, name, [{ name: sheet, cells, appendRows }], {
           expectedDigest: expected ?? seen.get(library.locate(name)) ?? digest,
         })
-        // Its rows are where they were.
+        // The rows have not moved, so the reading stays valid.
         remember(library, written)
         return { ...written, updated: true }
       },
@@ -282,7 +282,7 @@ export function createDocumentTools(needs: DocumentToolNeeds, sessionId: string)
         const { content, digest, path: name } = await library.readBinary(input.path)
         const { text, paragraphs } = await office.readWord(content)
         const isWhole = 2 * JSON.stringify(text).length < MAX_RESULT_CHARS
-        // Both say the same, and a long text is not worth it.
+        // The paragraphs repeat the text, so a long one comes without them.
         return isWhole
           ? { path: name, digest, text, paragraphs }
           : { path: name, digest, text: text.slice(0, countFitting(text)) }

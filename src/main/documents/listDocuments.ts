@@ -84,7 +84,7 @@ async function describe(root: DocumentRoot, folder: Folder, entry: Dirent): Prom
     const stats = await (isLink ? stat : lstat)(realPath)
     const common = { name, path, realPath, modifiedAt: stats.mtime.toISOString() }
     if (stats.isDirectory()) {
-      // One that leads to a folder above would never end.
+      // A link to a parent folder would recurse for ever.
       const isLoop = isLink && isPathInside(realPath, folder.realPath)
       return { ...common, kind: 'folder', mime: '', bytes: 0, ...(isLoop && { children: [] }) }
     }

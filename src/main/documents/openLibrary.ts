@@ -82,7 +82,7 @@ export class OpenLibrary {
 
   async list(path = '', mayRead?: MayRead): Promise<ListedDocument[]> {
     const folder = normalizeDocumentPath(this.root, path)
-    // It begins with its first document.
+    // The folder is created with its first document.
     if (folder === '' && !requireFolder(this.root.path)) return []
     return listDocuments(this.root, folder, mayRead)
   }

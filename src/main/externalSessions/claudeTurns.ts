@@ -38,7 +38,7 @@ export async function runClaudeTurn({ sessionId, folder, text, judge, signal }: 
         settingSources: ['user'],
         permissionMode: 'default',
         hooks: { PreToolUse: [{ hooks: [askAboutEachCall] }] },
-        // Nobody is there to answer.
+        // There is nobody to answer questions.
         disallowedTools: ['AskUserQuestion'],
         async canUseTool(tool, input, { toolUseID }) {
           const message = await judge({ tool, input, folder })

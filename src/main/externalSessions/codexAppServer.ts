@@ -54,7 +54,7 @@ export class CodexAppServer {
       detached: process.platform !== 'win32',
     })
     const { stdin, stdout, stderr } = this.#process
-    // Nobody may wait at the moment when it ends.
+    // The process may end while no request is pending.
     this.#ended.promise.catch(() => {})
     this.#process.on('error', (error) => this.#ended.reject(error))
     this.#process.once('close', () => {

@@ -26,7 +26,7 @@ async function runAskingTurn(
   let refusal: string | undefined
 
   async function ask(calls: Parameters<typeof judge>[0][]): Promise<Fields> {
-    // What cannot be shown to anybody is refused.
+    // A request that cannot be shown for approval is refused.
     if (calls.length === 0) refusal = 'Codex has asked for something that cannot be approved here.'
     for (const call of calls) refusal ??= await judge(call)
     return { decision: refusal === undefined ? 'accept' : 'cancel' }

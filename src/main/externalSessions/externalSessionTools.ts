@@ -153,10 +153,10 @@ export function createExternalSessionTools(needs: ExternalSessionNeeds): Session
             refusal: 'Writing to the session was denied.',
           })
           const turn = { sessionId: id, folder, text, judge: judgeFor(approvals, context), signal }
-          // Of two turns at once, one would be lost.
+          // Two concurrent turns would overwrite each other's conversation.
           const answer = await withFileLock(join(dataDir, 'external-sessions', id), async () => {
             if (provider === 'codex') return runCodexTurn(turn)
-            // They may have opened it before they answered.
+            // The person may have opened the conversation before they approved.
             await requireIdleClaudeSession(id, signal)
             return runClaudeTurn(turn)
           })

@@ -44,7 +44,7 @@ async function listFiles(folder: string, entries: readonly Dirent[], ending: str
       .filter(({ name }) => !name.startsWith('.') && name.toLowerCase().endsWith(ending.toLowerCase()))
       .map(async ({ name }) => {
         const path = join(folder, name)
-        // It may be a link, also one that leads nowhere.
+        // The entry may be a link, even a broken one.
         const found = await stat(path).catch(() => undefined)
         return found?.isFile() ? { name, path, sizeBytes: found.size } : []
       }),

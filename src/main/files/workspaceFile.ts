@@ -86,7 +86,7 @@ interface WrittenText {
 export function writeWorkspaceFile(root: string, path: string, { content, encoding, digest }: WrittenText): string {
   const realPath = confinePhysical(root, path)
   const bytes = encode(content, encoding)
-  // Nothing of this process comes between the look at the file and its change.
+  // Synchronous, so that nothing in this process runs between the check and the write.
   const found = existsSync(realPath) ? digestOf(readRegularFile(realPath, path)) : null
   if (found !== digest) {
     throw found === null

@@ -103,7 +103,7 @@ export class FlowboardSessions {
       this.#announce(flowboard, 'created')
       return flowboard
     } catch (error) {
-      // Whoever has a conversation needs the board.
+      // The board stays once its conversation exists.
       if (!sessions.store.rawRecord(flowboardId)) await this.#takeBack(projectId, flowboardId, error)
       throw error
     } finally {

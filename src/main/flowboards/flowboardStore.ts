@@ -288,7 +288,7 @@ export class FlowboardStore {
   /** Removes all that is left of a project's boards, the copies of damaged ones included. */
   async removeProject(projectId: string): Promise<void> {
     const folder = this.#folderOf(projectId)
-    // Whoever still writes to a board comes first, and finds none afterwards.
+    // Deleting each board waits for pending writes, which find no board afterwards.
     for (const { id } of (await this.list(projectId)).flowboards) await this.delete(projectId, id)
     rmSync(folder, { recursive: true, force: true })
   }

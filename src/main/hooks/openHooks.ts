@@ -43,7 +43,7 @@ export function openHooks({ sessions, approvals, confirmations, ...base }: Needs
         stripNotes: stripInternalUserNotes,
         getPlace(agentSessionId = sessionId) {
           const session = sessions.store.rawRecord(sessionId)
-          // Its agents end behind its deletion.
+          // Agents of a deleted session may still be ending.
           if (!session) return undefined
           return placeOf({ ...session, workspaceRoot: approvals.findCopy(agentSessionId) ?? session.workspaceRoot })
         },

@@ -134,7 +134,7 @@ export class BackgroundNotices {
   #followTurnEnd(sessionId: string, { end, failure }: TurnStamp): ApplicationPrompt | undefined {
     if (end === 'failed') {
       if (this.#listDue(sessionId).length === 0) return undefined
-      // Those pass by themselves, and a night's work goes on.
+      // Busy servers and lost connections recover, so they do not count as refusals.
       const isRefusal = failure?.kind !== 'busy' && failure?.kind !== 'connection'
       const refusals = (this.#retries.get(sessionId)?.refusals ?? 0) + Number(isRefusal)
       if (refusals < MAX_REFUSALS) this.#tryLater(sessionId, refusals)
@@ -148,7 +148,7 @@ export class BackgroundNotices {
     const heard = notices.filter(({ isSent }) => isSent)
     if (heard.length > 0) this.#settle(sessionId, heard.map(getEventId))
     if (end === 'stopped') {
-      // Whoever stops an agent does not want it to go on by itself.
+      // After a person's stop, finished jobs start no turns.
       store.update(sessionId, () => ({ backgroundCompletionsPaused: true }))
     }
     return this.#listDue(sessionId).length > 0 ? continuation : undefined

@@ -59,7 +59,7 @@ function insertStyles(html: string, block: string): string {
 function insertPolicy(html: string, block: string): string {
   const policy = `<meta http-equiv="Content-Security-Policy" content="${ARTIFACT_HTML_CSP}">`
   const head = findTag(html, /<head(?:\s[^<>]*)?>/i)
-  // Whoever closes a head need not have opened it.
+  // A document may close its head without having opened it.
   return insert(html, head?.end ?? Math.max(0, html.indexOf(block.slice(0, '<style>'.length))), policy)
 }
 

@@ -84,7 +84,7 @@ export class SessionMailbox {
     return this.list(sessionId, true).find(({ id }) => id === messageId)
   }
 
-  /** Nobody is there any more who would want to hear of it. */
+  /** Deletes the messages to a session that was deleted. */
   async removeSession(sessionId: string): Promise<void> {
     await this.#file.change((file) => ({
       ...file,

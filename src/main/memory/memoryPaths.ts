@@ -64,7 +64,7 @@ export function inheritMemory(workspaceRoot: string, homeDir: string): void {
     renameSync(copy, memoryDir)
   } catch (error) {
     rmSync(copy, { recursive: true, force: true })
-    // Another process may have been faster.
+    // Another process may have created the folder meanwhile.
     if (!existsSync(memoryDir)) throw new MemoryPathError(`No se pudo copiar "${former}".`, { cause: error })
   }
 }

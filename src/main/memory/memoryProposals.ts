@@ -68,7 +68,7 @@ export class MemoryProposals {
       const { data } = ProposedMemory.safeParse(memory)
       if (!data || ('team' in data && !hasTeam)) continue
       try {
-        // Each sees what the one before it has left.
+        // In sequence, since each proposal is compared with those before it.
         await this.#store.create({ ...draft, payload: this.#toPayload(data) }, this.#locate(session))
         count += 1
       } catch (error) {

@@ -76,7 +76,7 @@ export async function modelExists(source: SourceHost, model: string, library: st
     const message = `${registryHost} answered ${reason} for "${fullName}".`
     throw localizedError(message, 'ollamaRefusal.registry', { host: registryHost, reason })
   }
-  // It exists, whatever is said of it.
+  // The model exists, even if its manifest cannot be read.
   const manifest = parseJson(await response.text().catch(() => ''))
   const sizes = readEntries(manifest, 'layers').map(({ size }) => (typeof size === 'number' ? size : 0))
   const sizeBytes = sizes.reduce((sum, size) => sum + size, 0)

@@ -210,7 +210,7 @@ class OllamaService {
     let isUnderWay = false
     report({})
     try {
-      // Its provider may be changed or removed while the server does not answer.
+      // Resolved for each attempt, as the provider may change while the server is away.
       const request = () => send(resolveEndpoint(providerId), '/api/pull', { method: 'POST', body: { model }, signal })
       const response = await (isPatient
         ? retryUntilAnswered(request, signal, () => report({ isWaiting: true }))

@@ -150,9 +150,9 @@ async function hashFile(filePath: string, onProgress: (bytes: number) => void, s
 async function* readPieces(filePath: string, onProgress: (bytes: number) => void, signal: AbortSignal) {
   const file = await open(filePath)
   const read = () => {
-    // Whoever gets a piece may keep it for a while.
+    // A buffer of its own, since the receiver may hold on to it.
     const reading = file.read(Buffer.allocUnsafeSlow(PIECE_BYTES), 0, PIECE_BYTES)
-    // It may fail before anybody waits for it.
+    // The read may fail before it is awaited.
     reading.catch(() => {})
     return reading
   }

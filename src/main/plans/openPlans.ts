@@ -70,7 +70,7 @@ export function openPlans(needs: Needs) {
     // The summary names the news that wait. They come by themselves, and go with a turn.
     if (event.kind === 'log' && event.payload.source === 'background-job') views.announceSoon(event.sessionId)
     if (event.kind === 'session-turn' && hasNews(event.sessionId)) views.announceSoon(event.sessionId)
-    // Another process tells its own interfaces alone how the plan gets on.
+    // The process that runs the session tells only its own windows about the plan.
     if (event.kind === 'session-state' && sessions.engines.isElsewhere(event.sessionId)) {
       views.announceSoon(event.sessionId)
     }
@@ -143,7 +143,7 @@ export function openPlans(needs: Needs) {
       if (usage) continuation.followUse(sessionId, usage)
     },
     async onConversationCut(sessionId, _messages, since) {
-      // What is finished in the plan of a project has gone to others.
+      // Finished tasks of a shared plan have been published to others, so they stay done.
       if (views.getSharedPlan(sessionId)) return
       const edits = reopenTasks(store.getRevisions(sessionId), since)
       if (edits.length === 0) return

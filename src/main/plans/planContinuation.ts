@@ -205,7 +205,7 @@ export class PlanContinuation {
   /** Stops the plan because its next turn could not begin. */
   fail(sessionId: string, error: unknown): void {
     const { startup, store } = this.#needs.sessions
-    // It may have been deleted meanwhile.
+    // The session may have been deleted meanwhile.
     if (startup.isEnding || !store.rawRecord(sessionId)) return
     this.#needs.log.warn({ err: error, sessionId }, 'A plan could not go on')
     this.#stop(sessionId, 'turn_error', error)

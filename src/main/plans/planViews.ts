@@ -83,7 +83,7 @@ export class PlanViews {
 
   #report(key: string): void {
     this.#reports.set(key, { at: this.#needs.now() })
-    // They may have been deleted since.
+    // The sessions may have been deleted since.
     if (this.listSessions(key).length === 0) return
     try {
       this.announce(key)

@@ -131,7 +131,7 @@ export class ConfigStore {
       try {
         listener(keys)
       } catch (error) {
-        // What is stored is stored, whatever a listener makes of it.
+        // A failing listener must not make a stored change look failed.
         process.emitWarning(error instanceof Error ? error : String(error))
       }
     }

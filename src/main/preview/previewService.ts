@@ -309,7 +309,7 @@ export class PreviewService {
     const { browser, jobs } = this.#needs
     const noChildProcesses = ![job, jobs.getForSession(jobId, sessionId)].some(isJobActive)
     const noListeningPort = await isPortFree(port)
-    // Others are the person's.
+    // Other tabs belong to the person.
     const noOpenTab = !browser.hasPreviewTab(sessionId)
     const failures = [
       noChildProcesses ? [] : 'background job remains active',

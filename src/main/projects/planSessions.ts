@@ -41,7 +41,7 @@ export class PlanSessions {
         name: 'plan_reservation',
         listTargets: ({ projectId, planId }) =>
           projectId !== undefined && planId !== undefined ? [projectId, planId] : [],
-        // It lapses by itself, too, so the deletion waits for no network.
+        // The reservation expires by itself, so the deletion does not wait for the network.
         remove: ([projectId = '', planId = '']) => void this.#release({ projectId, planId }),
       },
     }

@@ -182,7 +182,7 @@ export class PlanUploads {
       )
       const answer = await service.updatePlanTask({ ...place, taskId: task.id, ...Object.fromEntries(fields) })
       if (answer.ok) return undefined
-      // Somebody else has removed what this account goes on with.
+      // Another member has removed the plan.
       if (answer.error !== 'not_found') return answer.error
     }
     const answer = await service.createPlanTask({ ...place, ...task })

@@ -52,7 +52,7 @@ export class ModelRefresher {
   refreshSavedProvider(id: string): void {
     const asking = this.#asking.get(id)
     if (asking) asking.abort()
-    // Its failure is told by an event.
+    // A failure is reported by an event.
     else this.refreshProviderModels(id).catch(() => {})
   }
 
@@ -113,7 +113,7 @@ export class ModelRefresher {
     } catch (error) {
       // The provider was saved meanwhile, and whoever did that is to hear how it went.
       if (asking.signal.aborted) return this.#refresh(id, (notice) => this.#broadcast(notice), signal)
-      // Nobody needs to hear of one that was deleted.
+      // Failures of a deleted provider are not reported.
       if (this.#needs.providers.getProviderRecord(id)) notify({ ok: false, providerId: id, error: formatError(error) })
       throw error
     } finally {

@@ -143,7 +143,7 @@ export class ProviderSignIn {
       signal.throwIfAborted()
       return credentials
     })
-    // It was removed meanwhile, or is another provider now.
+    // The provider was removed or replaced meanwhile.
     if (!isStored) this.#requireSubscription(id)
     onSignedIn(id)
     return { connected: true, email: credentials.email }

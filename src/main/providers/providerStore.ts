@@ -252,17 +252,17 @@ export class ProviderStore {
       headers,
       routingProviderId: findService(record),
       accountId: id,
-      // Its server needs no key, but its clients refuse an empty one.
+      // Ollama needs no key, but clients refuse an empty one.
       apiKey: this.getProviderApiKey(id) ?? (type === 'ollama' ? 'ollama' : undefined),
       ...(authMode === 'oauth-native' && {
-        // Its name may have changed.
+        // The record may have changed since.
         apiKeyResolver: (refusedKey?: string) =>
           this.subscriptions.resolve(this.getProviderRecord(id) ?? record, refusedKey),
       }),
       knownModels: this.describeModel(choice),
       capabilities: [
         ...this.resolveModelCapabilities(id, modelId).capabilities,
-        // Another model describes them to one that takes none.
+        // With a vision helper, every model takes images as descriptions.
         ...(this.visionHelper ? ['images'] : []),
       ],
     }
@@ -342,7 +342,7 @@ export class ProviderStore {
   ): Promise<Result> {
     const outcome = Promise.withResolvers<Result>()
     await this.#config.change(storedProviders, async (stored) => {
-      // Those of a newer build stay for it.
+      // Providers of kinds that only a newer version knows are kept as they are.
       const unknown = stored.filter((provider) => !isKnownProvider(provider))
       const [records, result] = await change(parseProviders(stored), unknown)
       outcome.resolve(result)

@@ -163,7 +163,7 @@ export class AutomationSessions implements AutomationRuntimeHandlers {
   async endSession(sessionId: string): Promise<AutomationWork> {
     const { sessions } = this.#needs
     const run = this.#atWork.get(sessionId)
-    // What still runs there for a person goes on.
+    // A turn that a person has begun there goes on.
     if (this.#isUnattended(sessionId) && !sessions.startup.isEnding) await sessions.endings.stop(sessionId)
     this.#atWork.delete(sessionId)
     if (!run) return {}

@@ -149,7 +149,7 @@ export function createAutomationEventSources(options: AutomationEventSourceOptio
       if (watchWorkspace !== 'files') return
       try {
         endWatch = options.watchDirectory(workspaceRoot, (changes) => {
-          // Nobody knows then what has changed, if anything has.
+          // After an overflow, the watcher cannot tell which files have changed.
           if (changes !== 'rescan') notePaths(changes.map(({ path }) => path))
         })
       } catch (error) {

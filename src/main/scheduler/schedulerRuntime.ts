@@ -116,7 +116,7 @@ export class SchedulerRuntime {
     released.addEventListener('abort', () => resolve(), { once: true })
     this.#lastStartedAt = this.#needs.now()
     try {
-      // Whoever ran them before may have died in the middle of their turns.
+      // The process that ran the automations before may have died in the middle of a turn.
       await this.#needs.sessions.idleEngines.releaseIdleEngines()
       // The application may be closed right after its start.
       if (released.aborted) return

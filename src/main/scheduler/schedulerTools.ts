@@ -161,7 +161,7 @@ function toApproval({ sessionId, signal }: Caller) {
 /** What an agent tells people of an automation. */
 function toEntry({ scheduleId, name, scheduleLabel, eventType, enabled, ...rest }: Automation) {
   const { nextExecution, lastResult, problem, tools, workspaceRoot } = rest
-  // One that has waited for a time before still has its label.
+  // An automation that used to run by the clock still has that label.
   const when = eventType ?? scheduleLabel
   return { scheduleId, name, when, enabled, next: nextExecution?.label, lastResult, problem, tools, workspaceRoot }
 }

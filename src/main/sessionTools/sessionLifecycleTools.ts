@@ -295,7 +295,7 @@ export function createSessionLifecycleTools(needs: SessionToolNeeds, ownId: stri
           const messages = includeRead ? takeFitting(found.toReversed()).toReversed() : takeFitting(found)
           const leftOut = found.length - messages.length
           for (const { id, status } of messages) {
-            // What nobody there has read must not be lost to them.
+            // Reading the mailbox of another session leaves its messages unread.
             if (markAsRead && owner.id === caller.id && status !== 'read') await mailbox.markRead(id, owner.id)
           }
           return {

@@ -56,7 +56,7 @@ export class EngineEvents {
     const { store, engines, turns, turnRest, modules, now, quitting, waiting } = this.#needs
     if (event.type === 'ended') {
       if (!engines.isStopping(sessionId)) engines.markEnded(sessionId)
-      // Another process may have deleted it meanwhile.
+      // Another process may have deleted the session meanwhile.
       store.refreshSessionsFromDisk()
     }
     const record = store.rawRecord(sessionId)
@@ -77,7 +77,7 @@ export class EngineEvents {
 
     // An engine that lets a session go tells how it stands, although nothing has happened in it.
     const isNews = event.type !== 'status' || isRunning || endedTurn
-    // Whoever stops the engine says what becomes of the session.
+    // While the engine is being stopped, its events do not change the session's state.
     if (isNews && !engines.isStopping(sessionId)) this.#followState(sessionId, event, endedTurn?.end)
     for (const module of modules) await module.onEngineEvent?.(sessionId, event)
     await rest

@@ -34,7 +34,7 @@ export class IdleEngines {
   /** Answers how many were released. */
   async releaseIdleEngines(): Promise<number> {
     const { store, turnRest, log, now } = this.#needs
-    // They must not look as if they ran for ever.
+    // Turns of a process that has died must not look as if they were still running.
     await Promise.all(endOrphanedTurns(this.#needs).map((sessionId) => turnRest.recordCut(sessionId)))
     let released = 0
     for (const { id, updatedAt, ultraMode } of store.records()) {

@@ -104,7 +104,7 @@ export class MessageDelivery {
     const { access, activity, engine } = this.#needs
     await this.#readyModel(sessionId)
     await access.change(sessionId, async (stopped) => {
-      // Another window was faster.
+      // Another window has begun a turn already.
       if (activity.hasTurn(sessionId)) return
       const message = { sessionId, text: '' }
       await this.#prepare(message)
@@ -176,7 +176,7 @@ export class MessageDelivery {
           await (module.aroundSend?.(message, inner) ?? inner())
         } catch (error) {
           if (!isDelivered) throw error
-          // Whoever heard of a failure would send the message again.
+          // The message is delivered: an error would make the person send it again.
           log.error({ err: error, sessionId }, 'A session module failed after a message')
         }
       },
@@ -228,7 +228,7 @@ export class MessageDelivery {
     await this.#preflight(message)
     const { store, changes, engines, settings, providers } = this.#needs
     const record = store.requireRecord(message.sessionId)
-    // Whoever writes to an archived session goes on with it.
+    // A message takes a session out of the archive.
     if (record.archived) changes.set(record.id, { archived: false })
     if (!engines.isUsable(record.id)) return
     const { id, providerId = '', modelId = '', contextWindow, state } = record

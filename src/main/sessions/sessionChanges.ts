@@ -83,7 +83,7 @@ export class SessionChanges {
 
   /** Notes whether the session waits for an approval. */
   setPendingApproval(sessionId: string, pendingApproval: boolean): void {
-    // What a session waited for ends with it.
+    // Nothing is left to restore for a deleted session.
     if (!pendingApproval && !this.#needs.store.get(sessionId)) {
       this.#statesBefore.delete(sessionId)
       return

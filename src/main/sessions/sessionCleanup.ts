@@ -48,7 +48,7 @@ export class SessionCleanup {
 
   async cleanupPendingSession(target: DeletionTarget): Promise<CleanupResult> {
     const { deleted, failures } = await this.#cleanupSessionProducers(target.sessionId)
-    // What may still write would only bring the files back.
+    // A process that could not be stopped might write the deleted files again.
     if (failures.length > 0) return { deleted, failures }
     for (const removal of this.#removalsOf(target)) {
       const targets = listTargets(removal, target)
@@ -102,7 +102,7 @@ export class SessionCleanup {
   async #cleanupSurfaces(sessionId: string): Promise<void> {
     const { surfaces, modules } = this.#needs
     await closeForAll(modules, sessionId, 'deleted')
-    // What processes have left that no longer run.
+    // Leftovers of terminals whose processes have ended.
     await surfaces.ptys.cleanupPtys(sessionId)
     // The browser has cleared what pages have stored, where there is one. Otherwise this fails.
     await surfaces.browsers.cleanupBrowsers(sessionId)

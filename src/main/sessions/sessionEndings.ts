@@ -88,7 +88,7 @@ export class SessionEndings {
       try {
         await (archived ? compressTranscript : decompressTranscript)(join(dataDir, 'sessions'), sessionId)
       } catch (error) {
-        // Whoever reads the conversation tries again, and is told.
+        // The next reading of the conversation tries again and reports the error.
         log.warn({ err: error, sessionId }, 'The transcript of a session could not be expanded')
       }
     })

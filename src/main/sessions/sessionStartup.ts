@@ -45,7 +45,7 @@ export class SessionStartup {
 
   constructor(needs: Needs) {
     this.#needs = needs
-    // Whoever waits hears of a failure. Nobody has to.
+    // Callers that await the startup get its failure. Without any, it must not count as an unhandled rejection.
     this.#gate.promise.catch(() => {})
   }
 

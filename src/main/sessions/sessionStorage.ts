@@ -66,7 +66,7 @@ async function deleteOne(
   let isKnown = false
   let error: string
   try {
-    // Another process may have made it, or deleted it half.
+    // Another process may have created the session, or be in the middle of deleting it.
     isKnown = store.sessionExistsDurably(sessionId) || readSessionDeletionJournal(dataDir, sessionId) !== undefined
     if (!isKnown && !existsSync(folder)) return undefined
     const { failures } = await (isKnown ? endings.deleteSession(sessionId) : deletions.deleteOrphan(sessionId))

@@ -135,11 +135,11 @@ export class TurnRest {
 
   async #goOn(sessionId: string, { end }: RunningTurn, stamp: TurnStamp | undefined): Promise<void> {
     const { activity, delivery, modules } = this.#needs
-    // What waits behind a failed turn waits for the person.
+    // After a failed turn, queued messages wait for the person.
     if (end !== 'failed') await delivery.goOnAnew(sessionId)
     if (!stamp) return
     for (const module of inTurnOrder(modules)) {
-      // Somebody's next message may have had its turn already.
+      // The next turn may have begun already.
       if (activity.hasTurn(sessionId)) return
       const failure = 'A session module failed after a turn'
       const next = await this.#attempt(sessionId, failure, () => module.onTurnAtRest?.(sessionId, stamp))

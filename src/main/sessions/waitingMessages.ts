@@ -73,7 +73,7 @@ export class WaitingMessages {
       else rmSync(path, { force: true })
       this.#unwritten.delete(sessionId)
     } catch (error) {
-      // They are still in the engine's queue, so the agent goes on.
+      // The messages are still in the engine's queue, so the agent gets them.
       this.#unwritten.add(sessionId)
       log.error({ err: error, sessionId }, 'The messages that wait could not be stored')
     }

@@ -24,7 +24,7 @@ export function createSideQuestionStore({ store, creation, changes }: SessionMan
         providerId: provider,
         modelId: model,
         kind: 'session',
-        // Its agent looks, and changes nothing.
+        // The agent that answers a side question only reads.
         mode: 'plan',
         startedBy: origin,
       })

@@ -99,7 +99,7 @@ function pass(request: PtyRequest): void {
     try {
       pty.resize(request[1], request[2])
     } catch {
-      // It has just ended.
+      // The program has just ended.
     }
   }
 }

@@ -110,7 +110,7 @@ class Terminal {
     this.#host.on('message', (report: PtyReport) => this.#receive(report))
     this.#host.on('error', (error) => this.#finish(error))
     this.#host.on('disconnect', () => this.#finish(new Error('The process of the terminal has ended.')))
-    // Whoever starts it hears of a failure, and nobody else does.
+    // Only the caller that starts the terminal gets a failure.
     for (const { promise } of [this.#ready, this.#started]) promise.catch(() => {})
   }
 

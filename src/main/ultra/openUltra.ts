@@ -292,7 +292,7 @@ export function openUltra(needs: Needs) {
       ultraSwitch.applyPending(sessionId)
       if (!findRecord(sessionId)?.ultraMode) return false
       goOn(sessionId).catch((error: unknown) => {
-        // Another process may have taken the session just now.
+        // Another process may have taken the session over just now.
         if (!sessions.engines.isElsewhere(sessionId)) plans.fail(sessionId, error)
       })
       return true

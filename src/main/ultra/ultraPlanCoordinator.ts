@@ -163,7 +163,7 @@ export class UltraPlanCoordinator {
     let dispatched = 0
     for (const assignment of open) {
       if (atWork.has(assignment.assignmentId) || this.#isFull(sessionId, policy)) continue
-      // It waits for the person's branch.
+      // The task's commit waits until the person's branch can take it.
       if (assignment.isApproved && assignment.status === 'awaiting_review' && this.#retries.has(sessionId)) continue
       if (await this.#resume(assignment, items)) dispatched++
     }
@@ -179,7 +179,7 @@ export class UltraPlanCoordinator {
       }
     }
     if (dispatched > 0) return { status: 'dispatched', dispatched }
-    // What waits for the person's branch says so itself.
+    // Tasks that wait for the person's branch show their own reason.
     if (this.isWorking(sessionId) || open.some(({ isApproved }) => isApproved)) return rest('waiting')
     const isLeft = (await this.#host.readPlan(sessionId)).items.some((item) => isWork(item) && isOpen(item))
     return isLeft ? rest('blocked', limits.join('\n') || undefined) : { status: 'inactive', dispatched: 0 }
@@ -482,7 +482,7 @@ function checkAssignments(sessionId: string, assignments: readonly UltraAssignme
 function checkTask(item: PlanItem | undefined, { taskSignature, isApproved }: UltraAssignment): string | undefined {
   if (!item) return TASK_GONE
   if (item.status === 'dropped') return 'Task was dropped; its assignment cannot be resumed.'
-  // Its own integration may have been killed on its last step.
+  // The integration of this task may have been killed after it had marked the task as done.
   if (item.status === 'done' && !isApproved) return 'Task was completed by somebody else.'
   const refusal = checkOwnedPaths(item.ownedPaths)
   if (refusal !== undefined || ultraTaskFingerprint(item) === taskSignature) return refusal

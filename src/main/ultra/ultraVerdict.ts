@@ -38,7 +38,7 @@ function findLastObject(text: string): Record<string, unknown> | undefined {
       const value: unknown = JSON.parse(text.slice(start))
       if (isRecord(value)) return value
     } catch {
-      // What begins here does not end with the text.
+      // The JSON value that begins here is not closed.
     }
   }
   return undefined

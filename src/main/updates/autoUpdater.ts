@@ -74,7 +74,7 @@ export class AutoUpdater {
       // An old release is signed as well, and the feed could offer it under a new number.
       if (release?.version !== version || release.platform !== own.platform) throw notGenuine()
       await rename(unpacked, join(versionsDir, version)).catch((error: unknown) => {
-        // Another process of the same installation was faster.
+        // Another process has unpacked the same version already.
         if (!this.has(version)) throw error
       })
     } finally {

@@ -106,7 +106,7 @@ export function createUpdateService(needs: Needs): Updater {
       if (status.state !== 'available' && status.state !== 'downloading') {
         await (checking ??= look().finally(() => (checking = undefined)))
       }
-      // It may be beyond what the check has found: a download can fail at once.
+      // Read again, since the download may have changed the state already.
       return status
     },
     async installNow() {

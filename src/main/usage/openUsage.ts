@@ -25,7 +25,7 @@ export function openUsage({ askOnce, providers, sessions, ...base }: Needs) {
       try {
         await metrics.recordTurn(use, turns)
       } catch (error) {
-        // What the tokens were for must not fail over it.
+        // The turn must not fail because its usage cannot be recorded.
         base.log.error({ err: error, sessionId }, 'The use of a session could not be recorded')
       }
     },

@@ -39,7 +39,7 @@ function runSops(parameters: readonly string[], input: Uint8Array): Promise<Buff
       if (process.platform === 'win32') child.kill()
       else if (child.pid !== undefined) process.kill(-child.pid, 'SIGKILL')
     } catch {
-      // They have ended by themselves.
+      // The processes have ended by themselves.
     }
   }
   const timer = setTimeout(() => end('It takes too long.'), TIMEOUT_MS)
@@ -57,7 +57,7 @@ function runSops(parameters: readonly string[], input: Uint8Array): Promise<Buff
     else reject(new Error(`It ended with code ${code}.`))
     for (const piece of pieces) piece.fill(0)
   })
-  // It need not read all of it before it fails.
+  // The program may fail before it has read all of its input.
   child.stdin.on('error', () => {})
   child.stdin.end(input)
   return promise

@@ -50,7 +50,7 @@ export function sweepSecretFiles({
       rmSync(join(baseDir, name), { recursive: true, force: true })
       return true
     } catch {
-      // It belongs to somebody else on this machine.
+      // The folder belongs to another user.
       return false
     }
   }).length

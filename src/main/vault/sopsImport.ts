@@ -45,7 +45,7 @@ export class SopsImport {
     this.forget()
     try {
       const { generation } = this.#vault
-      // It fails for a locked vault before anything is decrypted.
+      // Fails early when the vault is locked, before anything is decrypted.
       this.#vault.readDocument()
       const sections = await readSections(directory)
       this.#requireGeneration(generation)

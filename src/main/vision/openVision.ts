@@ -85,7 +85,7 @@ export function openVision({ config, dataDir, askOnce, providers, sessions }: Ne
   const extension = createVisionImageDescription({
     needsWords({ accountId = '', modelId }) {
       const { known, capabilities } = providers.resolveModelCapabilities(accountId, modelId)
-      // Of a model that nobody knows, the person may know that it takes pictures.
+      // For a model that is not in the catalogue, the person may know that it takes images.
       return !capabilities.includes('images') && (known || providers.visionHelper !== undefined)
     },
     async describe(sessionId, picture, signal) {

@@ -28,7 +28,7 @@ export class PictureDescriptions {
     const known = this.#asked.get(key)
     if (known) {
       return known.text.catch((error: unknown) => {
-        // Whoever has asked was stopped. That is no reason for others to go without.
+        // The description was requested by a call that was aborted. This one asks anew.
         if (known.signal?.aborted) return this.read(sessionId, picture, signal)
         throw error
       })

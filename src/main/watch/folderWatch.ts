@@ -108,7 +108,7 @@ export class FolderWatch {
     for (const path of await this.#enter(await this.#leaveOut(newFolders))) changes.set(path, 'added')
     if (this.#isStale) return
 
-    // What was in a folder that has gone needs no word of its own.
+    // The deletion of a folder covers everything inside.
     const hasGoneWithFolder = (path: string) =>
       !watchesTrees && (replaced.has(parentOf(path)) || !this.#watchers.has(parentOf(path)))
     const told = [...replaced].map((path): FileChange => ({ path, kind: 'removed' }))

@@ -21,7 +21,7 @@ export async function leaveOutFolders(
   const rest = folders.filter((folder) => !LEFT_OUT.has(basename(folder)))
   if (withIgnored || rest.length === 0 || !(await isPartOfRepository(root))) return rest
   const input = rest.join('\0')
-  // It fails where nothing is ignored.
+  // `git check-ignore` exits with 1 where nothing is ignored.
   const { stdout } = await runGit(root, ['check-ignore', '-z', '--stdin'], { input }).catch(() => ({ stdout: '' }))
   const ignored = new Set(stdout.split('\0'))
   return rest.filter((folder) => !ignored.has(folder))

@@ -7,7 +7,7 @@ export type Ending = 'quit' | 'restart'
 export function buildQuitQuestion(busySessions: number, language: unknown, ending: Ending): ShellQuestion {
   const { refuse, ...endings } = language === 'en' ? en : es
   const { describe, ...texts } = endings[ending]
-  // Whoever just presses Enter or Escape loses no work.
+  // Enter and Escape both keep the agents running.
   return { ...texts, refuse, message: describe(busySessions), preselected: 'refuse' }
 }
 

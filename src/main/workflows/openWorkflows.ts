@@ -48,7 +48,7 @@ export function openWorkflows({ findUser, jobs, plans, requireProjectAccess, ...
     close: (sessionId, reason) => (reason === 'deleted' ? runner.pauseIn(sessionId) : undefined),
     onConversationCut(sessionId, _messages, since) {
       for (const { runId } of runs.list(sessionId)) {
-        // What the agent no longer knows of has to be done again.
+        // An undo has removed these steps from the conversation, so they run again.
         runs.change(runId, ({ status, results }) =>
           status === 'paused' ? { results: results.filter(({ endedAt }) => endedAt < since) } : undefined,
         )

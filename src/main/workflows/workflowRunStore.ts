@@ -125,7 +125,7 @@ export function toRow(whole: WorkflowRun): WorkflowRunRow {
 
 function toRecord({ runId: jobId, sessionId, createdAt, ...run }: WorkflowRun): BackgroundJobRecord {
   const isOver = run.status !== 'running' && run.status !== 'paused'
-  // Nobody goes on with what they have left.
+  // The texts of finished runs are not needed to resume them.
   const results = isOver ? run.results.map((result) => ({ ...result, text: '' })) : run.results
   return {
     jobId,

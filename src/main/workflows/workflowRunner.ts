@@ -158,7 +158,7 @@ export class WorkflowRunner {
     const { runId, sessionId } = run
     const end = await this.#walk(run, work)
     this.#works.delete(runId)
-    // What nobody works off has paused, and the next start finds it so.
+    // An application that ends pauses the run, and the next start resumes it.
     if (sessions.startup.isEnding) return end
     try {
       const { status, pausedBy, error } = end

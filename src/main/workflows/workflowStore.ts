@@ -73,7 +73,7 @@ export class WorkflowStore {
         steps,
         ...(graph && { graph }),
         budget: { maxRunsPerSchedule, maxUnitsPerRun },
-        // Another attempt would repeat what the first has done.
+        // No retries by default: another attempt would repeat the side effects of the first.
         retry: { maxAttempts: 1, backoffMs: 0 },
       }
       validateWorkflow(definition)

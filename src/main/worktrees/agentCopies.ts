@@ -121,7 +121,7 @@ async function holdsMore(copy: string, branch: string, checkout: string): Promis
     const diff = ['diff', '--cached', '--binary', '--no-ext-diff', '--no-textconv', '--no-renames', start]
     const { stdout: patch } = await runGit(copy, diff)
     const place = await findPlace(checkout)
-    // What could be taken back there is there.
+    // A patch that can be reversed has been applied.
     if (place) await runGit(place.checkout, ['apply', '--reverse', '--check'], { input: patch })
     return !place
   } catch (error) {

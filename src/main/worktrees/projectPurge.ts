@@ -130,7 +130,7 @@ export class ProjectPurge {
       })
     } catch (error) {
       await this.#unlock(manifest)
-      // What could not go back can be restored later.
+      // The manifest stays until every folder is back, so that the rest can be restored later.
       if (manifest.items.every(({ source }) => exists(source))) await rm(folder, { recursive: true, force: true })
       throw error
     }
@@ -209,7 +209,7 @@ export class ProjectPurge {
       }
     } catch (error) {
       for (const { source, destination } of moved) {
-        // One that cannot go back does not hold up the others.
+        // A folder that cannot be restored does not keep the others from it.
         await moveFolder(destination, source, log).catch((err: unknown) =>
           log.error({ err, source }, 'A copy could not go back to its place'),
         )

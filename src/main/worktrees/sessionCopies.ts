@@ -81,7 +81,7 @@ export class SessionCopies {
     // What else is missing or wrong is found before anything is made.
     const draft = { ...creation.draft(input), ...fields }
     const place = await requirePlace(projectPath)
-    // One that a crash has left half made must not be taken for work.
+    // A worktree that a crash has left half-made must not be reused.
     if (source.reuseExisting) await this.clearUnfinished(newBranch)
     const isThere = source.reuseExisting && (await manager.findWorktreeOf(newBranch, projectPath)) !== undefined
     const create = async () => {
@@ -115,7 +115,7 @@ export class SessionCopies {
     const records = sessionIds.flatMap((id) => this.#needs.sessions.store.rawRecord(id) ?? [])
     const total = { copies: 0, changes: 0, commits: 0, ignored: [] as string[] }
     for (const [path, id] of new Map(records.map((record) => [record.worktreePath, record.id]))) {
-      // One that others use stays.
+      // A worktree that other sessions use stays.
       if (path === undefined || this.#isUsed(path, sessionIds)) continue
       const { changes = 0, commits = 0, ignored = [] } = (await this.findWork(id)) ?? {}
       if (changes + commits + ignored.length > 0) total.copies++

@@ -208,7 +208,7 @@ export class WorktreeManager {
     }
     const root = await findBaseCheckout(checkout, baseBranch)
     await refuseLosses(root, branch, baseBranch)
-    // Whoever works there may have gone on meanwhile.
+    // New commits may have arrived on the branch meanwhile.
     await findBaseCheckout(checkout, baseBranch)
     const before = await resolveCommit(root, 'HEAD')
     const tip = await resolveCommit(checkout, 'HEAD')
@@ -454,7 +454,7 @@ async function mergeOrAbort(
     if (conflicts.length > 0) throw new Error(`merge left ${conflicts.length} conflicted path(s)`)
   } catch (error) {
     const files = (await listConflicts(root)).join(', ')
-    // There was none before, so this one is ours.
+    // No merge was in progress before, so this one is ours to abort.
     if (await resolveCommit(root, 'MERGE_HEAD')) await runGit(root, ['merge', '--abort']).catch(() => {})
     if (files) throw conflictError(branch, baseBranch, files, error)
     const reason = formatError(error)

@@ -19,7 +19,7 @@ export function normalizeAttachmentPath(path: string): string {
 
 /** Answers where in the project a file lies, or nothing for one that lies elsewhere. */
 export function toProjectRelative(projectFolder: string, path: string): string | undefined {
-  // There, capitals make no difference, and both strokes separate.
+  // On Windows, paths are case-insensitive, and both slashes separate.
   const isWindows = /^(?:[a-z]:|\\\\)/i.test(projectFolder)
   const [folder = '', file = ''] = [projectFolder, path].map((one) => (isWindows ? one.replaceAll('\\', '/') : one))
   const start = `${folder.replace(/\/+$/, '')}/`

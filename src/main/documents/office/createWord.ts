@@ -66,7 +66,7 @@ function writeBody(docx: Docx, title: string, blocks: readonly TextBlock[]): Lib
       const { text, bold, italic: italics } = block
       body.push(new Paragraph({ children: writeText(docx, text, { bold, italics }), pageBreakBefore }))
     } else if (block.type === 'list') {
-      // Each instance counts from 1.
+      // Each ordered list gets an instance of its own, which counts from 1.
       if (block.ordered) orderedLists++
       const marks = block.ordered
         ? { numbering: { reference: ORDERED, level: 0, instance: orderedLists } }

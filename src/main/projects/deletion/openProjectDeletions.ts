@@ -40,7 +40,7 @@ export function openProjectDeletions(needs: Needs) {
     deleteRemote: (projectId) => service.delete(projectId),
     listRemovals: () => [
       ...needs.listRemovals(),
-      // It names the plans, so it goes last.
+      // The project's record lists its plans, so it is removed last.
       { name: 'project', remove: (projectId) => store.removeProject(projectId) },
     ],
   })

@@ -117,7 +117,7 @@ export class ProjectDeletions {
     const isDone = begun ? begun.phase === 'remote_deleted' : !choice
     if (isDone || journals.readTombstone(projectId)) return undefined
     if (begun?.accountId !== undefined && begun.accountId !== accountId) return 'not_allowed'
-    // Another process is asking.
+    // Another process is deleting the project on the service.
     if (begun?.remoteClaim && !isAbandoned(begun.remoteClaim)) return 'server_error'
     const claim = takeClaim()
     const intent = begun ?? { version: 1, phase: 'intent', projectId, startedAt: now(), accountId, artifactsFolder }

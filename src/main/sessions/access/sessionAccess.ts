@@ -107,7 +107,7 @@ export class SessionAccess {
     const removed = this.#fences.whileDeleting(sessionId, () =>
       work((step) => this.#scopes.withSessionScopeTransaction(sessionId, step)),
     )
-    // What still waits for its turn need not begin.
+    // Queued work of the deleted session is dropped.
     void this.#lanes.stop(sessionId, async () => {})
     return removed
   }

@@ -77,7 +77,7 @@ export class PtySurfaces {
     if (isOwnedByOther(this.#context, owner)) {
       throw new Error(`PTY ${ptyId} of session ${sessionId} is owned by live process ${owner.pid}.`)
     }
-    // Its process may run all the same.
+    // The terminal's process may be running all the same.
     if (childPid === undefined) throw new Error(`PTY ${ptyId} of session ${sessionId} has incomplete ownership.`)
   }
 

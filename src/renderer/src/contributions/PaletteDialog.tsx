@@ -42,7 +42,7 @@ export function PaletteDialog({ title, placeholder, empty, search, onSearch, gro
       open
       onOpenChange={onClose}
       title={title}
-      // Its field says what it is. It keeps its place while the list gets shorter.
+      // No title, as the field says it. Fixed at the top, so that the field stays in place while the list shrinks.
       className="top-[max(16px,12dvh)] max-w-140 translate-y-0 [&>div]:p-0 [&>header]:hidden"
     >
       <Menu label={title} shouldFilter={false} loop onKeyDown={onKeyDown}>

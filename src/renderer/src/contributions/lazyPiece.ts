@@ -46,7 +46,7 @@ const loaders = new WeakMap<object, () => Promise<unknown>>()
 
 /** Fetches pieces before they are shown. */
 export function fetchPieces(pieces: readonly object[]): void {
-  // Whoever shows one that could not be fetched hears of it then.
+  // A component that could not be loaded reports it when it is shown.
   for (const piece of pieces)
     loaders
       .get(piece)?.()

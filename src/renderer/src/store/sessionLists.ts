@@ -34,7 +34,7 @@ export class SessionLists<Item> {
       ])
       return () => {
         stop()
-        // Nobody hears of changes from now on.
+        // Without listeners, cached lists would become stale.
         this.#asked.clear()
       }
     })

@@ -59,7 +59,7 @@ function ViewPage({
           {title && <h1 className="truncate px-2 font-semibold">{t(title(params))}</h1>}
         </>
       }
-      // There, a page within this one has the way back in its place.
+      // On a phone, the header of a sub-page takes the place of this one.
       className="max-sm:has-data-sub-page:[&>header]:hidden"
     >
       {Page && <Page {...params} />}

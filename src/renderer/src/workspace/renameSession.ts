@@ -24,6 +24,6 @@ export async function changeSessionTitle({ now }: Workbench, session: SessionSum
   const plans = plansOf(projectId)
   if (!plans.current) await plans.reload()
   const plan = plans.current?.find((candidate) => candidate.id === planId)
-  // Somebody may have named the two apart.
+  // Only if both had the same name before.
   if (plan?.title === title) await plans.operations.update(planId, { title: name })
 }

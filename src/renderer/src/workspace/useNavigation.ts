@@ -46,7 +46,7 @@ export function useNavigation() {
   const shownProjectId = draft ? draft.projectId : selected?.projectId
   /** The conversation of a board is never without it. */
   const ownItem = draft ? undefined : findOwnItem(selected)
-  // It goes with the conversation, also when that was deleted elsewhere.
+  // The item closes with its conversation, even if that was deleted elsewhere.
   const isShown = ownItem ? projectItem?.item.id === ownItem.id : projectItem?.item.projectId === shownProjectId
   const shownItem = isShown ? projectItem : ownItem && { item: ownItem, isInFront: true }
 

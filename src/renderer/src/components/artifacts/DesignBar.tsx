@@ -54,7 +54,7 @@ export function DesignBar({ view, artifact }: DesignBarProps) {
     if (design) pushToast({ title: t('artifacts.applyDesignDone', { name: design.name }) })
   }
   const end = async (work: () => Promise<void>) => {
-    // Its buttons go with the try.
+    // The buttons disappear with the preview, so the focus moves to the list of designs.
     if (await attempt(work)) select.current?.focus()
   }
   const create = async () => {

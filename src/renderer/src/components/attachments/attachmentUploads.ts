@@ -171,7 +171,7 @@ class SessionUploads {
 
   async #send(transfer: Transfer, signal: AbortSignal): Promise<void> {
     try {
-      // Nothing is sent that would be forgotten with the page.
+      // Stored first, so that a reloaded page can resume the upload.
       await this.#save(transfer)
       if (!signal.aborted) transfer.attachment ??= await this.#upload(transfer, signal)
       await this.#save(transfer)
@@ -209,7 +209,7 @@ class SessionUploads {
         transfer.uploadId = begun
         return this.#save(transfer)
       },
-      // Whoever cancels it can do so again when its deletion fails.
+      // Kept, so that a cancellation whose deletion has failed can be repeated.
       onAcknowledged: (attachment) => void (transfer.attachment = attachment),
     })
   }

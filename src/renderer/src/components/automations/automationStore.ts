@@ -25,7 +25,7 @@ export const schedulerHealth = new SharedReading<SchedulerHealth>({
   read: () => invoke('scheduler:health'),
   follow(onChange) {
     const stop = followAutomations(() => onChange())
-    // Nobody tells when one process takes over from another.
+    // Polled, as no event tells when another process takes over the automations.
     const timer = setInterval(onChange, HEALTH_MS)
     return () => {
       stop()

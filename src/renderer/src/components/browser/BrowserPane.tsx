@@ -36,7 +36,7 @@ export function BrowserPane({ sessionId }: { sessionId: string }) {
 
   const goToMessage = () => {
     if (hasRoomForPanel()) focusComposer(sessionId)
-    // It lies over the message.
+    // On a phone the panel covers the message field.
     else togglePanel()
   }
   const navigate = async (url: string) => {

@@ -219,7 +219,7 @@ function handOverKeys(surface: Surface): void {
   }
   listen('keydown', (event) => {
     const isCommand = event.ctrlKey || event.metaKey
-    // These come as text.
+    // Composed characters arrive as text events.
     if (event.defaultPrevented || event.isComposing || event.key === 'Process' || event.key === 'Dead') return
     if (isCommand && event.key.toLowerCase() === 'v') return
     event.preventDefault()

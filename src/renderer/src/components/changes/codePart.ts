@@ -54,7 +54,7 @@ async function colour(path: string, lines: readonly DiffLine[], signal: AbortSig
         if (from > at) spans.push({ text: text.slice(at, from) })
         spans.push({ text: text.slice(Math.max(from, at), Math.min(to, end)), className })
         at = Math.min(to, end)
-        // It goes on in the next line.
+        // The token continues in the next line.
         if (to > end) break
         next++
       }

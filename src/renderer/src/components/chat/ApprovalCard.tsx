@@ -117,7 +117,7 @@ function buildGrant({ path, access, directory }: ApprovalExplanation, fileOnly: 
 
 function useTitle({ toolName, owner, command, input, explanation }: ApprovalRequest): string {
   const { t } = useTranslation()
-  // It may have the name of a well-known tool, and do something else.
+  // A foreign tool may carry the name of a well-known one.
   const tool = readableToolName(toolName)
   if (owner === 'unknown') return t('approval.titles.tool', { tool })
   if (owner) return t('approval.titles.toolOf', { tool, owner: owner.replace(/^\w+:/, '') })

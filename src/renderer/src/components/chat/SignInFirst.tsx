@@ -31,13 +31,13 @@ function WaitingMessage({ providerId, onSignedIn, children }: SignInFirstProps &
   const account = accountOf(providerId)
   const { value, error } = useStore(account)
   useEffect(() => {
-    // It may have been read before the sign-in ended.
+    // The account may have been read before the sign-in ended.
     void account.reload()
   }, [account])
   const isThere = useStore(providerList).value?.some(({ id }) => id === providerId)
   // People sign in on the computer whose browser is at hand.
   const canSignIn = isThere && !isRemoteClient
-  // One that cannot be read is as good as none.
+  // An account that cannot be read counts as signed out.
   if (!canSignIn || (value?.connected !== false && error === null)) return children
   return (
     <>

@@ -114,7 +114,7 @@ function decodeLink(link: string): string {
   try {
     return decodeURI(link.replace(/^file:\/\//, ''))
   } catch {
-    // Somebody has written a percent sign and means it.
+    // The percent sign does not begin an escape sequence.
     return link
   }
 }

@@ -111,7 +111,7 @@ export class Checklist extends ProjectReading<ChecklistDetail> {
         left.delete(itemId)
         return item ? [{ ...item, categoryId }] : []
       })
-      // Others may have added some meanwhile.
+      // Other members may have added tasks meanwhile.
       return { ...checklist, items: [...ordered, ...left.values()] }
     }
     const save = () => this.#take(invoke('checklist:reorderItems', { ...this.#place, items }))

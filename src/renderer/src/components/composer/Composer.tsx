@@ -111,7 +111,7 @@ export function Composer({
   const run = ({ own, run: runContributed, text }: NonNullable<ReturnType<typeof matchSlashCommand>>) => {
     const { sessionId } = workspace
     if ((runContributed && !sessionId) || (own === 'compact' && !onCompact)) {
-      // What is written stays for when there is one.
+      // The text stays until there is a session.
       pushToast({ title: t('composer.needsSession') })
       return
     }

@@ -52,7 +52,7 @@ function SessionComposer({ sessionId, onSend, onClear }: InputBoxProps) {
 
   const resume = useEffectEvent(() => resumeSending(recipient))
   useEffect(() => {
-    // Whoever walks through the sessions by keyboard stays in their list.
+    // The focus stays in the list while the person walks through it by keyboard.
     if (!document.querySelector('nav :focus-visible')) focusComposer(sessionId)
     resume()
   }, [sessionId])
@@ -79,7 +79,7 @@ function SessionComposer({ sessionId, onSend, onClear }: InputBoxProps) {
       // The conversation itself shows a failure.
       if (!compacted && !compactionFailure) setCommandError(t('composer.nothingToCompact'))
     } catch (failure) {
-      // Whoever has stopped it needs no telling.
+      // A compaction that the person has stopped is no error.
       if (!wasStoppedHere.current) setCommandError(formatError(failure))
     }
   }

@@ -81,7 +81,7 @@ function SpendLimit({ settings: { spendLimitUsd, setSpendLimit } }: Pick<UsagePa
   const save = () => {
     if (isValid && usd !== spendLimitUsd) setSpendLimit(usd)
   }
-  // Whoever clicks elsewhere means what is in the field.
+  // Closing the panel saves the value in the field.
   const saveAtEnd = useEffectEvent(save)
   useEffect(() => () => saveAtEnd(), [])
   return (

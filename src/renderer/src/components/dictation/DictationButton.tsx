@@ -19,7 +19,7 @@ export function DictationButton({ draftId }: { draftId: string }) {
   const state = useStore(dictation.state)
   const pressedAt = useRef<number>(undefined)
 
-  // Whoever goes elsewhere no longer speaks to this conversation.
+  // Leaving the conversation ends the recording.
   useEffect(() => () => dictation.stop(), [dictation])
 
   const begin = () => {

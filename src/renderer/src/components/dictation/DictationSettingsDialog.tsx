@@ -74,7 +74,7 @@ function ProviderRow({ provider: { id, name }, isChosen, onChoose }: ProviderRow
   return (
     <ListRow
       aria-current={isChosen || undefined}
-      // It keeps the focus while it is being asked.
+      // Not `disabled`, so that it keeps the focus during the test.
       aria-disabled={!answer?.ok}
       onClick={() => answer?.ok && onChoose()}
       className="aria-disabled:text-muted"

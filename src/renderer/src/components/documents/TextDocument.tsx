@@ -30,7 +30,7 @@ export function TextDocument(props: TextDocumentProps) {
   const { document, path, readAs, reading, onShowLine, onOpen, readPicture, onClose, onSaveAs } = props
   const state = useStore(document)
   const written = state.kind === 'text' ? state.editor.text : undefined
-  // Whoever may not write the document cannot mend it.
+  // Problems are only shown to people who may edit the document.
   const saved = state.kind === 'text' && !state.isReadOnly ? state.saved : undefined
   const isShort = written !== undefined && written.length <= LONG_TEXT
   const text = useMemo(() => (readAs && isShort ? written.toString() : undefined), [readAs, isShort, written])

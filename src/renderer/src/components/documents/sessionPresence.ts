@@ -14,7 +14,7 @@ export function createSessionPresence({ look, follow }: PresenceNeeds) {
     follow((sessionId) => {
       if (sessionId === undefined) {
         asked.clear()
-        // Whoever still shows one of them asks again.
+        // Components that still show a session request it again.
         known.set({ ...known.getState() })
       } else if (asked.has(sessionId)) void read(sessionId)
     }),

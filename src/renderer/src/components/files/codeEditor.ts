@@ -40,7 +40,7 @@ export class CodeEditor {
           indentUnit.of(indent),
           language.of(found?.support ?? []),
           this.#writing.of(EditorState.readOnly.of(isReadOnly)),
-          // Nobody likes to push a narrow screen to and fro.
+          // On touch screens, long lines wrap instead of scrolling sideways.
           isTouch() || isProse(path) ? EditorView.lineWrapping : [],
           EditorView.contentAttributes.of({ 'aria-label': path, 'data-global-shortcuts': '', tabindex: '0' }),
           EditorView.updateListener.of(({ docChanged, changes }) => {

@@ -5,7 +5,7 @@ import { openFilesOf } from './openFiles.ts'
 export type CodeSide = 'changes' | 'files'
 
 export const codeSideOf = storePerKey((sessionId) => {
-  // Whoever has left a file open looks for it.
+  // With open files, the panel begins with them.
   const hasOpenFiles = openFilesOf(sessionId).getState().paths.length > 0
   return new Store<CodeSide>(hasOpenFiles ? 'files' : 'changes')
 })

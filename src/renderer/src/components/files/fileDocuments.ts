@@ -27,7 +27,7 @@ const keyOf = (owner: string, path: string) => `${owner}/${path}`
 export function keepAll(): void {
   for (const document of documents.values()) document.keep()
 }
-// Each of them may be the last that a page hears.
+// Any of these events may be the last one that the page receives.
 addEventListener('beforeunload', keepAll)
 addEventListener('pagehide', keepAll)
 document.addEventListener('visibilitychange', keepAll)

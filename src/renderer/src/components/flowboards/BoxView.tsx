@@ -57,7 +57,7 @@ function LabelEditor({ drawing, id, label }: { drawing: Drawing; id: string; lab
   useEffect(() => {
     area.current?.focus({ preventScroll: true })
     area.current?.select()
-    // It goes with its box, also when somebody else deletes that.
+    // The label's editor closes with its box, even if another person deletes that.
     return () => {
       if (drawing.editing.getState() === id) drawing.endLabel()
     }

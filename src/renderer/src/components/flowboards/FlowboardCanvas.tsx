@@ -203,7 +203,7 @@ function Canvas({ board, canWrite, isCompact, size, drawing }: FlowboardCanvasPr
           }}
           isValidConnection={drawing.canConnect}
           connectionMode={ConnectionMode.Loose}
-          // Whoever aims at the middle of a box means none of its sides.
+          // Farther from a side, a line ends at the box as a whole.
           connectionRadius={24}
           defaultViewport={firstViewport}
           minZoom={MIN_ZOOM}

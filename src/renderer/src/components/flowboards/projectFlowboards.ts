@@ -27,7 +27,7 @@ class ProjectFlowboards extends ProjectReading<readonly ListedFlowboard[]> {
         onEvent((event) => {
           if (event.kind !== 'flowboard-updated' || event.payload.projectId !== projectId) return
           const { change, flowboardId } = event.payload
-          // It is gone for certain, also when the list cannot be read now.
+          // A deleted board leaves the list at once, even if that cannot be read again.
           if (change === 'deleted') this.take(this.current?.filter(({ id }) => id !== flowboardId) ?? [])
           // An agent may draw several times a second, and the list tells nothing of it.
           if (change !== 'diagram') onChange()

@@ -13,7 +13,7 @@ export function followProjectMemory(place: MemoryPlace): SharedReading<ProjectMe
   return new SharedReading({
     async read() {
       const [proposals, notes, files] = await Promise.all([
-        // They wait for the next session.
+        // Without a session, proposals are not shown.
         'sessionId' in place ? invoke('memory:proposals', place) : [],
         invoke('projectMemory:list', place),
         invoke('memory:list', place),

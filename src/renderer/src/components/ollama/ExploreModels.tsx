@@ -55,7 +55,7 @@ export function ExploreModels({ source, query, models, pulls, onPull, onChoose }
             <SortableRow
               key={name}
               id={name}
-              // What is left of a search has no order of its own.
+              // Search results cannot be reordered.
               ids={words === '' ? names : []}
               handleLabel={t('ollama.moveModel', { name })}
               onReorder={(order) => change(invoke('ollama:catalogReorder', { names: order }))}

@@ -32,7 +32,7 @@ contribute('ollama', {
     },
   },
   modelMenu: [{ order: 8, Entry: ManageModels }],
-  // Nothing else happens in the session meanwhile.
+  // Above all other lines: nothing else happens until the model is loaded.
   composerLines: [{ order: -2, Line: lazyPiece(async () => (await import('./LoadingLine.tsx')).LoadingLine) }],
   tools: {
     modelPull: {

@@ -42,7 +42,7 @@ const pulls = new SharedReading<readonly PullProgress[]>({
       if (event.kind !== 'ollama-pull') return
       const progress = event.payload
       const known = pulls.getState().value ?? []
-      // Its server answers again.
+      // The server is reachable again, so its status is reloaded.
       const hasWaited = known.some((other) => other.isWaiting && sameTransfer(other, progress))
       if (hasWaited && !progress.isWaiting) void refresh(progress.providerId)
       pulls.publish(

@@ -83,7 +83,7 @@ export function PlanTasks({ place, plan, edits, assignments, isInList = false }:
         if (workerId === undefined) return
         const title = now().session?.title ?? ''
         await sendMessage({ id: workerId, title }, { text: describeTask(item), images: item.images ?? [] })
-        // There the panel covers the conversation.
+        // On a phone, the panel covers the conversation.
         if (now().isPhone && now().isPanelOpen) togglePanel()
       },
     }

@@ -12,7 +12,7 @@ interface EffortSelectProps {
 /** How hard the agent thinks. Absent where there is nothing to choose. */
 export function EffortSelect({ label, levels, value, onChange }: EffortSelectProps) {
   const nameStep = useStepName()
-  // One that the model does not know, or no longer, can still be taken away.
+  // A level that the model does not support stays listed, so that it can be removed.
   const offered = value === undefined || levels.includes(value) ? levels : [...levels, value]
   if (offered.length === 0) return null
   return (

@@ -90,7 +90,7 @@ function useVisionProblem(model: { providerId: string; modelId: string } | null 
       isCurrent = false
     }
   }, [id, providerId, modelId])
-  // Its field says so already.
+  // The field for the missing model shows that already.
   if (!model || isGone(model) || judged?.id !== id || !judged.problem) return undefined
   const { reason, detail } = judged.problem
   return t(`profiles.visionProblem.${reason}`, { model: nameModel(options, model), detail })

@@ -35,7 +35,7 @@ export function toDraft({ maxIterations, reasoningEffort, ...fields }: ProfileFi
   return {
     ...fields,
     ...(maxIterations.trim() !== '' && { maxIterations: Number(maxIterations) }),
-    // Each model has its own.
+    // Each model of a list has an effort of its own.
     ...(reasoningEffort && fields.models.length === 0 && { reasoningEffort }),
   }
 }

@@ -32,7 +32,7 @@ export function DocumentSection({ projectId, section, blocks, focusedBlock }: Do
   }
   const editByPress = (event: MouseEvent) => {
     const isControl = (event.target as Element).closest('a, button, input, summary') !== null
-    // Whoever marks some words wants to read or copy them.
+    // Selecting text does not open the editor.
     if (canWrite && !isControl && getSelection()?.isCollapsed !== false) edit()
   }
   return (

@@ -1,7 +1,7 @@
 import { i18n, languages } from '../../i18n/index.ts'
 
 const usualNames = [
-  // As the catalogue calls it.
+  // The name in the catalogue.
   'OpenAI-compatible endpoint',
   ...languages.map((language) => i18n.getFixedT(language)('settings.customProvider')),
 ]

@@ -134,7 +134,7 @@ export class AppStore {
       const { previous: _, ...patch } = payload
       this.#dispatch({ type: 'session/statePatched', sessionId, patch, now: this.#needs.now() })
     } else if (this.getState().loaded) {
-      // It was made elsewhere.
+      // The session was created by another window or process.
       void this.refresh()
     }
   }

@@ -35,10 +35,10 @@ function Account({ provider, children }: AccountFirstProps & { provider: Provide
   const { options } = useModelOptions()
   const { id, type, name } = provider
   const { value: account, error } = useStore(accountOf(id))
-  // Whoever has just signed in wants to begin.
+  // After a first sign-in, the next step is a conversation.
   const [isNew] = useState(!provider.hasApiKey)
   const hasModels = options.some(({ providerId }) => providerId === id)
-  // They are read as soon as the person has signed in.
+  // The models are loaded right after the sign-in.
   const { notes, runDiscover } = useRefreshNotes()
   const missesModels = account?.connected && !hasModels && notes[id]?.isError
   const signOut = async () => {

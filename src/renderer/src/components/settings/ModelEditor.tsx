@@ -30,7 +30,7 @@ export function ModelEditor({ models, id, onClose }: ModelEditorProps) {
       .split('-')
       .map((level) => nameStep({ kind: 'level', level }))
       .join(', ')
-  // There are no rows without it.
+  // The cache exists, as the row that opens this editor comes from it.
   const [cache] = useState(() => models.getState().cache!)
   const [known] = useState(() => readModelFields(cache, id))
   const { stored, fields, write, end } = useModelDraft({ providerId: models.providerId, id }, known)

@@ -28,7 +28,7 @@ interface ProvidersSectionProps {
 /** Where people connect the services and servers whose models do the work. */
 export function ProvidersSection({ item }: ProvidersSectionProps) {
   const unsaved = useUnsavedProvider()
-  // Whoever has looked at something else goes on where they were.
+  // Unsaved input is shown again when the person returns.
   const [chosen, setView] = useState<View | undefined>(
     unsaved && item === undefined ? { kind: 'provider', ...unsaved } : undefined,
   )
@@ -49,7 +49,7 @@ export function ProvidersSection({ item }: ProvidersSectionProps) {
     else setView({ kind: 'provider', entry })
   }
   const beginSubscription = async ({ id: catalogId }: ProviderCatalogEntry) => {
-    // One to which nobody has signed in is as good as a new one.
+    // A provider without a sign-in is reused instead of adding another.
     const unused = providers.find((provider) => provider.catalogId === catalogId && !provider.hasApiKey)
     if (unused) signIn(unused)
     else await upsert({ catalogId }, signIn)

@@ -91,7 +91,7 @@ export class Emulator {
   }
 
   async #start(): Promise<void> {
-    // It measures the letters once.
+    // The terminal measures the font only once, so it has to be loaded.
     await document.fonts.load(font)
     if (!this.#element.isConnected) return
     if (!this.#terminal.element) {

@@ -188,7 +188,7 @@ function Picture({ src, alt }: ComponentProps<'img'>) {
     if (address && readPicture) {
       readPicture(address).then(
         (url) => isCurrent && setDataUrl(url),
-        // Its link says what it is.
+        // Without the picture, its link is shown.
         () => isCurrent && setDataUrl(undefined),
       )
     }

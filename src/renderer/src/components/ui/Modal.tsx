@@ -119,7 +119,7 @@ function OpenLayer({ onOpenChange, onCloseAutoFocus, children, className }: Open
             if (first instanceof HTMLInputElement) first.select()
           }}
           onEscapeKeyDown={(event) => {
-            // There, Escape is a key like the others.
+            // In a terminal, Escape is an ordinary key.
             if ((event.target as Element).closest('[data-global-shortcuts-disabled]')) event.preventDefault()
           }}
           onCloseAutoFocus={(event) => {

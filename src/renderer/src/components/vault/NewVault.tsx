@@ -35,7 +35,7 @@ export function NewVault({ onCancel }: NewVaultProps) {
     setSuggested(true)
     setProblem(undefined)
   }
-  // Whoever is to write it down has to see it.
+  // A generated password is visible, so that the person can write it down.
   const type = isSuggested ? 'text' : 'password'
   return (
     <SectionCard title={t(onCancel ? 'vault.createAnew' : 'vault.title')}>

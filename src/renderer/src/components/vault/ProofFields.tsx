@@ -23,7 +23,7 @@ export function ProofFields({ proof: { password, recovery }, setProof, error }: 
     <div className="flex flex-col items-start gap-2">
       <Field label={t(recovery ? 'vault.recoveryKey' : 'vault.password')} error={error} className="w-full">
         <Input
-          // Another one for the other secret, so that neither is shown as the other.
+          // A new field for each kind of secret, so that neither is shown as the other.
           key={String(recovery)}
           ref={takeFocus}
           type={recovery ? 'text' : 'password'}

@@ -13,7 +13,7 @@ contribute('workflows', {
       run: ({ openView }) => openView('automations', { tab: 'workflows' }),
     },
   },
-  // It says more than that agents are at work.
+  // Above the line for agents at work, which says less.
   composerLines: [{ order: -1, Line: lazyPiece(async () => (await import('./WorkflowLine.tsx')).WorkflowLine) }],
   news: { workflow: { Row: WorkflowNewsRow } },
   async endsWithSession({ id: sessionId }) {

@@ -10,7 +10,7 @@ contribute('worktrees', {
       icon: FolderInput,
       permission: 'project:launch',
       windowOnly: true,
-      // One in a copy stays there.
+      // A session that works in a worktree cannot move.
       when: (_, { archived, worktreePath }) => !archived && worktreePath === undefined,
       run: ({ openDialog }, session) => openDialog(ChangeFolderDialog, { session }),
     },

@@ -19,7 +19,7 @@ export function RemoveFolderDialog({ folder, onClose }: { folder: WorkspaceFolde
   const removeFolder = useRemoveFolder(arrangement)
   // Archived sessions, too.
   const sessions = useSessions().filter(({ projectPath }) => samePath(projectPath, folder.path))
-  // Those of a team stay: others work with them.
+  // Projects of a team stay, as others work with them.
   const organizationId = usePersonalOrganizationId()
   const ownProjects = useProjects(organizationId)
   const isUnread = organizationId === null || ownProjects.error !== null
@@ -30,7 +30,7 @@ export function RemoveFolderDialog({ folder, onClose }: { folder: WorkspaceFolde
   })
   const count = sessions.length
   const working = countAtWork(sessions)
-  // Those of a project that stays.
+  // Boards of projects that stay.
   const boards = sessions.filter(
     ({ role, projectId }) => role === 'flowboard' && !projects.some(({ id }) => id === projectId),
   ).length

@@ -170,7 +170,7 @@ export function SessionList(props: SessionListProps) {
     // oxlint-disable-next-line jsx-a11y/no-noninteractive-element-interactions -- its lines are what is pressed
     <nav aria-label={t('sidebar.sessions')} className="h-full" onKeyDown={onKeyDown} onFocus={onFocus}>
       <Virtuoso
-        // Another list begins at its top.
+        // A new key, so that the archive begins at its top.
         key={String(showsArchived)}
         ref={list}
         tabIndex={-1}

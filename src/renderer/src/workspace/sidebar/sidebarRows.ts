@@ -97,7 +97,7 @@ export function groupSessions(input: GroupInput): SidebarGroup[] {
   const placeOf = ({ key }: SidebarGroup) => (order.includes(key) ? order.indexOf(key) : order.length)
   const ordered = groups.toSorted((a, b) => placeOf(a) - placeOf(b))
 
-  // What is in no listed folder must not vanish with it.
+  // Sessions of folders that are not listed are still shown.
   const others: SidebarGroup = {
     kind: 'others',
     key: 'others',

@@ -10,7 +10,7 @@ import { DeleteProjectDialog } from './DeleteProjectDialog.tsx'
 import { projectKey } from './sidebarRows.ts'
 import type { useFolding } from './useFolding.ts'
 
-// It brings many icons.
+// Loaded on demand, as it brings many icons.
 const ProjectPropertiesDialog = lazyPiece(
   async () => (await import('./ProjectPropertiesDialog.tsx')).ProjectPropertiesDialog,
 )
