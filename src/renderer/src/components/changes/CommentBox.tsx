@@ -2,7 +2,7 @@ import { MAX_COMMENT_LENGTH } from '@loomdesk/ipc/constants/comment'
 import { useRef } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { useStore } from '../../store/index.ts'
-import { Button, InlineError, Textarea } from '../ui/index.ts'
+import { Button, InlineError, keepFromParents, Textarea } from '../ui/index.ts'
 import { closeComment, commentDraftsOf, saveComment, writeComment } from './commentDrafts.ts'
 
 interface CommentBoxProps {
@@ -44,7 +44,7 @@ export function CommentBox({ sessionId, rowKey, file }: CommentBoxProps) {
         onChange={({ target }) => writeComment(sessionId, rowKey, target.value)}
         onKeyDown={(event) => {
           // The keys of the page walk through its lines.
-          event.stopPropagation()
+          keepFromParents(event)
           if (event.nativeEvent.isComposing) return
           if (event.key === 'Escape') close()
           if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void save()

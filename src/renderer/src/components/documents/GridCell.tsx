@@ -1,8 +1,8 @@
 /* oxlint-disable jsx-a11y/prefer-tag-over-role -- a table takes up room for all of its cells, also for those that are not in the page */
 import type { CellValue } from '@loomdesk/ipc/areas/documents'
-import type { KeyboardEvent, SyntheticEvent } from 'react'
+import type { KeyboardEvent } from 'react'
 import { flushSync } from 'react-dom'
-import { cn, takeFocus } from '../ui/index.ts'
+import { cn, keepFromParents, takeFocus } from '../ui/index.ts'
 import { type CellPlace, type CellTexts, isDate, nameCell } from './cells.ts'
 import type { SheetCursor } from './sheetCursor.ts'
 
@@ -30,7 +30,7 @@ interface GridCellProps {
 export function GridCell(props: GridCellProps) {
   const { id, place, value, texts, start, width, room, isSelected, isActive, isUnsaved, draft, cursor, onLeave } = props
   const onKeyDown = (event: KeyboardEvent) => {
-    keepFromSheet(event)
+    keepFromParents(event)
     if (event.nativeEvent.isComposing || !flushSync(() => cursor.pressInDraft(event))) return
     event.preventDefault()
     onLeave()
@@ -68,9 +68,9 @@ export function GridCell(props: GridCellProps) {
           value={draft}
           onChange={(event) => cursor.write(event.target.value)}
           onKeyDown={onKeyDown}
-          onCopy={keepFromSheet}
-          onCut={keepFromSheet}
-          onPaste={keepFromSheet}
+          onCopy={keepFromParents}
+          onCut={keepFromParents}
+          onPaste={keepFromParents}
           onBlur={() => cursor.enter()}
           className="absolute inset-y-0 left-0 z-10 field-sizing-content max-w-100 min-w-full bg-raised px-2 text-field outline-2 -outline-offset-1 outline-accent"
         />
@@ -78,5 +78,3 @@ export function GridCell(props: GridCellProps) {
     </div>
   )
 }
-
-const keepFromSheet = (event: SyntheticEvent) => event.stopPropagation()

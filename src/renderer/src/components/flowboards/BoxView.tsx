@@ -4,6 +4,7 @@ import { Handle, type NodeProps, NodeResizer } from '@xyflow/react'
 import { createContext, memo, useContext, useEffect, useRef, useState } from 'react'
 import { useTranslation } from '../../i18n/index.ts'
 import { Store, useStore } from '../../store/index.ts'
+import { keepFromParents } from '../ui/index.ts'
 import { BoxShape } from './BoxShape.tsx'
 import { type BoxNode, POSITIONS } from './canvasItems.ts'
 import { type Drawing, DrawingContext } from './drawing.ts'
@@ -77,7 +78,7 @@ function LabelEditor({ drawing, id, label }: { drawing: Drawing; id: string; lab
       onChange={(event) => drawing.writeLabel(id, event.target.value)}
       onBlur={() => drawing.editing.getState() === id && drawing.endLabel()}
       onKeyDown={(event) => {
-        event.stopPropagation()
+        keepFromParents(event)
         if (event.nativeEvent.isComposing) return
         if (event.key === 'Escape') drawing.writeLabel(id, initial)
         if (event.key === 'Escape' || (event.key === 'Enter' && !event.shiftKey)) {

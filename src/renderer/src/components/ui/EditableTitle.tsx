@@ -3,6 +3,7 @@ import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { flushSync } from 'react-dom'
 import { cn } from './cn.ts'
 import { Input } from './Input.tsx'
+import { keepFromParents } from './keepFromParents.ts'
 import { ListRow, rowLayout } from './ListRow.tsx'
 
 export interface EditableTitleProps {
@@ -64,7 +65,7 @@ export function EditableTitle({
           onFocus={(event) => event.target.select()}
           onBlur={(event) => end(event.target.value)}
           onKeyDown={(event) => {
-            event.stopPropagation()
+            keepFromParents(event)
             if (event.key === 'Enter' && !event.nativeEvent.isComposing) endByKey(event, event.currentTarget.value)
             if (event.key === 'Escape') endByKey(event)
           }}
