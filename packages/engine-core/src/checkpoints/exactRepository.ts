@@ -130,8 +130,16 @@ export class ExactRepository {
     const args = ['--literal-pathspecs', 'restore', `--source=${to}`, '--staged', '--worktree']
     const write = (some: readonly string[], writesClosed: boolean) =>
       this.#git([...args, '--pathspec-from-file=-', '--pathspec-file-nul'], { input: some.join('\0'), writesClosed })
-    const closed = new Set(this.listClosed(paths))
-    const open = paths.filter((path) => !closed.has(path))
+    const added = ['diff-index', '--cached', '--diff-filter=A', '--no-renames', '--name-only', '--relative', '-z', to]
+    const gone = new Set(await this.#list(added))
+    const coming = paths.filter((path) => !gone.has(path))
+    const folders = new Set(coming.flatMap(listParents))
+    // Git fails for a deleted file whose folder has become a file meanwhile. The name of one that has become a folder means
+    // all of that folder, whose files are put back one by one.
+    const going = paths.filter((path) => gone.has(path) && !folders.has(path))
+    if (going.length > 0) await write(going, false)
+    const closed = new Set(this.listClosed(coming))
+    const open = coming.filter((path) => !closed.has(path))
     if (closed.size > 0) await this.#closed.whileWriting([...closed], () => write([...closed], true))
     if (open.length > 0) await write(open, false)
   }
@@ -437,6 +445,9 @@ const stateBeside = (index: string) => `${index}.tracked`
 
 /** Beside the index of a session: the modes of files that not everybody may read. */
 const closedBeside = (index: string) => `${index}.closed`
+
+/** The folders in which a path lies. */
+const listParents = (path: string) => Array.from(path.matchAll(/\//g), ({ index }) => path.slice(0, index))
 
 const describeEntries = (entries: readonly Entry[]) => entries.map(({ info, path }) => `${info}\t${path}`).join('\0')
 

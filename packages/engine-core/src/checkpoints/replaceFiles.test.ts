@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { useFolder } from '../../../../test/support/folder.ts'
 import { replaceFiles } from './replaceFiles.ts'
@@ -40,4 +40,33 @@ test('when files cannot be put back, all stay as they are, with what somebody ha
   const replacing = replaceFiles(workspace, await workspace.capture(), { before, target }, follow)
   await expect(replacing).rejects.toThrow('The disk is full.')
   expect(read()).toEqual({ ...present, own: 'saved by somebody' })
+})
+
+test('a file and a folder that have taken the place of each other are put back, as closed as they were', async () => {
+  const folder = useFolder()
+  execFileSync('git', ['init', '--quiet', folder])
+  const workspace = new WorkspaceHistory({ folder, sessionId: 's', root: join(folder, '.git', 'own') })
+  const fill = (...names: string[]) => {
+    for (const name of ['keys', 'token']) rmSync(join(folder, name), { recursive: true, force: true })
+    for (const name of names) {
+      mkdirSync(dirname(join(folder, name)), { recursive: true })
+      writeFileSync(join(folder, name), name, { mode: 0o600 })
+    }
+    return names.map((name) => ({ name, mode: statSync(join(folder, name)).mode }))
+  }
+  const read = (files: { name: string }[]) =>
+    files.map(({ name }) => ({
+      name: readFileSync(join(folder, name), 'utf8'),
+      mode: statSync(join(folder, name)).mode,
+    }))
+
+  const before = fill('keys/own', 'token')
+  const first = await workspace.keep(await workspace.capture(), 'first')
+  const after = fill('keys', 'token/own')
+  const tree = await workspace.capture()
+  const second = await workspace.keep(tree, 'second')
+  await workspace.restore(tree, first)
+  expect(read(before)).toEqual(before)
+  await workspace.restorePaths(second, await workspace.listDifferences(await workspace.capture(), second))
+  expect(read(after)).toEqual(after)
 })

@@ -45,8 +45,6 @@ const REFERENCE = { exact: 'reference-exact', converted: 'reference-converted' }
 /** Putting many files back takes time. */
 const PATIENCE_MS = 60_000
 
-const pathList = ['--pathspec-from-file=-', '--pathspec-file-nul']
-
 /** Keeps states of a session's folder in its repository, beside branches, index and working tree. */
 export class WorkspaceHistory {
   readonly #place: Place
@@ -217,9 +215,19 @@ export class WorkspaceHistory {
     const index = `${this.#exact.indexPath}.mixed`
     await Promise.all([index, `${index}.lock`].map((path) => rm(path, { force: true })))
     await this.#git(['read-tree', state], { index })
-    await this.#git(['--literal-pathspecs', 'restore', `--source=${other}`, '--staged', ...pathList], {
+    const { prefix } = await this.#exact.findPlace()
+    const taken = new Set(paths.map((path) => prefix + path))
+    const list = ['diff-tree', '-r', '-z', '--raw', '--no-abbrev', '--no-renames', state, other]
+    const differences = await this.#git(list, { maxBytes: Infinity })
+    const entries = Array.from(
+      differences.matchAll(/:\d+ (\d+) \w+ (\w+) (\w)\0([^\0]+)/g),
+      ([, mode = '', id = '', kind = '', path = '']) => ({ info: `${mode} ${id}`, path, isGone: kind === 'D' }),
+    ).filter(({ path }) => taken.has(path))
+    // A file can take the place of a folder only when nothing is left in that.
+    const ordered = entries.toSorted((a, b) => Number(b.isGone) - Number(a.isGone))
+    await this.#git(['update-index', '--add', '--replace', '-z', '--index-info'], {
       index,
-      input: paths.join('\0'),
+      input: ordered.map(({ info, path }) => `${info}\t${path}\0`).join(''),
     })
     const tree = await this.#git(['write-tree'], { index })
     await rm(index, { force: true })
