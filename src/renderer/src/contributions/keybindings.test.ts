@@ -4,6 +4,7 @@ import {
   formatKeybinding,
   invalidWorkspaceKeybindingIds,
   isGlobalShortcutTarget,
+  isTextKeyOfMac,
   normalizeKey,
   normalizeKeybinding,
   preferOwnKeybindings,
@@ -85,4 +86,11 @@ test('no shortcut fires where people write or decide, except in the composer and
   const allowed = [...document.body.querySelectorAll('button, input, textarea, select')].map(isGlobalShortcutTarget)
   expect(allowed).toEqual([true, true, true, false, false, false, false, false, true, false])
   expect(isGlobalShortcutTarget(window)).toBe(true)
+})
+
+test('on a Mac, Ctrl is for the text where somebody writes, and Command for the window', () => {
+  const [field, button] = [document.createElement('textarea'), document.createElement('button')]
+  expect(isTextKeyOfMac({ target: field, ctrlKey: true })).toBe(true)
+  expect(isTextKeyOfMac({ target: field, ctrlKey: false })).toBe(false)
+  expect(isTextKeyOfMac({ target: button, ctrlKey: true })).toBe(false)
 })

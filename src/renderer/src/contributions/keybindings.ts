@@ -96,6 +96,11 @@ export function isGlobalShortcutTarget(target: EventTarget | null): boolean {
   return !target.closest('input:not([type=checkbox], [type=radio]), textarea, select, [data-global-shortcuts-disabled]')
 }
 
+/** Whether a Mac edits text with these keys: there, Ctrl+N goes to the next line, and Ctrl+B one character back. */
+export function isTextKeyOfMac({ target, ctrlKey }: Pick<KeyboardEvent, 'ctrlKey' | 'target'>): boolean {
+  return ctrlKey && target instanceof HTMLElement && target.matches('input, textarea')
+}
+
 function joinBinding(held: { mod: boolean; shift: boolean; alt: boolean }, key: string): string | null {
   if (!held.mod && !held.alt) return null
   return [held.mod && 'Mod', held.shift && 'Shift', held.alt && 'Alt', key].filter(Boolean).join('+')

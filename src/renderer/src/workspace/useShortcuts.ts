@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { Command } from '../contributions/commands.ts'
-import { isGlobalShortcutTarget, shortcutFromKeyboardEvent } from '../contributions/keybindings.ts'
+import { isGlobalShortcutTarget, isTextKeyOfMac, shortcutFromKeyboardEvent } from '../contributions/keybindings.ts'
+import { isMac } from '../ipc/index.ts'
 
 /** Runs a command when its keys are pressed. */
 export function useShortcuts(commands: readonly Command[]): void {
@@ -11,7 +12,7 @@ export function useShortcuts(commands: readonly Command[]): void {
   useEffect(() => {
     const follow = (event: KeyboardEvent) => {
       const shortcut = shortcutFromKeyboardEvent(event)
-      if (!shortcut || event.defaultPrevented) return
+      if (!shortcut || event.defaultPrevented || (isMac && isTextKeyOfMac(event))) return
       const command = isGlobalShortcutTarget(event.target)
         ? latest.current.find(({ binding }) => binding === shortcut)
         : undefined
