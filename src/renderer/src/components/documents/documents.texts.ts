@@ -188,14 +188,14 @@ const es: typeof en = {
     removeRule: 'Quitar la regla',
     actionRead: 'Leyendo documentos',
     questionRead: '¿Leer documentos?',
-    read_one: 'ha leído un documento',
-    read_other: 'ha leído {{count}} documentos',
+    read_one: 'leyó un documento',
+    read_other: 'leyó {{count}} documentos',
     actionChange: 'Editando documentos',
     question: '¿Cambiar documentos?',
     goWithSession_one: 'Los documentos de esta conversación irán a la papelera de este equipo.',
     goWithSession_other: 'Los documentos de estas conversaciones irán a la papelera de este equipo.',
-    changed_one: 'ha cambiado un documento',
-    changed_other: 'ha cambiado {{count}} documentos',
+    changed_one: 'cambió un documento',
+    changed_other: 'cambió {{count}} documentos',
   },
 }
 
