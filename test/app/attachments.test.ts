@@ -45,15 +45,21 @@ test('a message and its upload go on after the application was killed, and one t
   const folder = join(computer.dataDir, 'sessions', sessionId, 'tool-artifacts')
   const listFiles = (suffix: string) =>
     existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(suffix)) : []
-  const isUnderWay = async () => {
-    while (!listFiles('.part').some((name) => statSync(join(folder, name)).size > 1024 * 1024)) await sleep(5)
+  const isUnderWay = () => listFiles('.part').some((name) => statSync(join(folder, name)).size > 1024 * 1024)
+  const beginUpload = async (page: Page) => {
+    for (let tries = 0; tries < 5; tries++) {
+      await choose(page, log)
+      for (const end = Date.now() + 5_000; Date.now() < end; await sleep(1)) if (isUnderWay()) return
+      // On a busy machine, the upload may be over before anybody has looked.
+      await page.getByRole('button', { name: /^Remove server/ }).click()
+    }
+    throw new Error('No upload was seen.')
   }
 
   const page = await openAsOnWindows(first)
   await page.getByRole('textbox', { name: 'Message' }).fill('Read it')
   await computer.hasSaved('browser/page-storage.json', 'Read it')
-  await choose(page, log)
-  await isUnderWay()
+  await beginUpload(page)
   await first.kill()
   // On a busy machine, the browser ends without having saved it.
   await expect.poll(() => computer.listProcesses()).toEqual([])
@@ -74,8 +80,7 @@ test('a message and its upload go on after the application was killed, and one t
   const [content = ''] = listFiles('.txt')
   expect(readFileSync(join(folder, content)).equals(readFileSync(log))).toBe(true)
 
-  await choose(next, log)
-  await isUnderWay()
+  await beginUpload(next)
   // At once: an ordinary click waits for pictures, and the upload may be over by then.
   await next.getByRole('button', { name: String.raw`Stop attaching server\u{202e}.log` }).dispatchEvent('click')
   await expect.poll(() => files.count()).toBe(0)
