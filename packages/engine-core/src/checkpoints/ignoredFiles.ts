@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
-import { chmodSync, existsSync, lstatSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { dirname } from 'node:path'
 import {
   readJsonFile,
   writeFileAtomic,
@@ -7,6 +8,7 @@ import {
   writeJsonAtomic,
 } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
+import { lookAt } from './lookAt.ts'
 
 /** What an agent has done to a file in one turn. */
 const Change = z.object({
@@ -70,7 +72,7 @@ export class IgnoredFiles {
 
   /**
    * What an undo would do to the files that agents have changed since a time. One that somebody else has changed stays, or
-   * goes back to what they had made of it.
+   * goes back to what they had made of it. So does a link or a folder that has taken its place.
    */
   findUndone(since: number): UndoneFile[] {
     const changes = this.#read().filter(({ at }) => at >= since)
@@ -83,7 +85,7 @@ export class IgnoredFiles {
         contents = decode(change.before)
         mode = change.mode
       }
-      return { path, contents, mode, isKept: digest(contents) === digest(present) }
+      return { path, contents, mode, isKept: digest(contents) === digest(present) || !canHoldFile(path) }
     })
   }
 
@@ -118,6 +120,15 @@ const decode = (text: string | undefined) => (text === undefined ? undefined : B
 const digest = (contents: Buffer | undefined) =>
   contents === undefined ? NO_FILE : createHash('sha256').update(contents).digest('hex')
 
+/** Whether nothing but a file stands there, and none of its folders has become one. */
+function canHoldFile(path: string): boolean {
+  const found = lookAt(path)
+  if (found) return found.isFile()
+  let folder = dirname(path)
+  while (!existsSync(folder)) folder = dirname(folder)
+  return statSync(folder).isDirectory()
+}
+
 function readIfFile(path: string): Buffer | undefined {
-  return lstatSync(path, { throwIfNoEntry: false })?.isFile() ? readFileSync(path) : undefined
+  return lookAt(path)?.isFile() ? readFileSync(path) : undefined
 }

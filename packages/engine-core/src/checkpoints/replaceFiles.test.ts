@@ -65,8 +65,11 @@ test('a file and a folder that have taken the place of each other are put back, 
   const after = fill('keys', 'token/own')
   const tree = await workspace.capture()
   const second = await workspace.keep(tree, 'second')
-  await workspace.restore(tree, first)
-  expect(read(before)).toEqual(before)
-  await workspace.restorePaths(second, await workspace.listDifferences(await workspace.capture(), second))
+  const follow = () => {
+    expect(read(before)).toEqual(before)
+    return Promise.reject(new Error('The disk is full.'))
+  }
+  const replacing = replaceFiles(workspace, tree, { before: second, target: first }, follow)
+  await expect(replacing).rejects.toThrow('The disk is full.')
   expect(read(after)).toEqual(after)
 })

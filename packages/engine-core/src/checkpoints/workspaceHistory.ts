@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
-import { existsSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { isPathInside, type WorkspaceDiffEntry } from '@loomdesk/engine-shared'
@@ -17,6 +17,7 @@ import {
 } from '../git/index.ts'
 import { convertState } from './convertedStates.ts'
 import { type Capture, ExactRepository } from './exactRepository.ts'
+import { lookAt } from './lookAt.ts'
 
 interface Place {
   /** It may be any folder of a repository. Nothing beside it is read or changed. */
@@ -236,7 +237,7 @@ export class WorkspaceHistory {
 
   /** Git removes a file before it writes it anew. When it is killed in between, the file is missing or empty. */
   isHalfWritten(path: string): boolean {
-    return !statSync(join(this.#place.folder, path), { throwIfNoEntry: false })?.size
+    return !lookAt(join(this.#place.folder, path))?.size
   }
 
   /** The paths that differ, relative to the folder. Repositories within it are not looked into. */
