@@ -3,6 +3,7 @@ import { useTranslation } from '../../i18n/index.ts'
 import { invoke } from '../../ipc/index.ts'
 import { pushToast, useDraft, useStore } from '../../store/index.ts'
 import { useUnsavedFiles } from '../files/index.ts'
+import { useBackToComposer } from '../sessions/useBackToComposer.ts'
 import { Button, InlineError, Modal, Textarea, useAttempt } from '../ui/index.ts'
 import { commitHooksOf, gitStatusOf } from './gitStatusOf.ts'
 
@@ -14,6 +15,7 @@ export function CommitDialog({ sessionId, onClose }: { sessionId: string } & Dia
   const unsaved = useUnsavedFiles(sessionId)
   const { value: message, write, end } = useDraft(`commit ${sessionId}`, '', { isKept: true })
   const { isBusy, error: failure, attempt } = useAttempt()
+  const { choosing, onCloseAutoFocus } = useBackToComposer(sessionId)
   const error = failure ?? unreadable ?? (status === null ? t('changes.noRepository') : null)
   const canCommit = !isBusy && message.trim() !== '' && status?.clean === false
 
@@ -23,13 +25,15 @@ export function CommitDialog({ sessionId, onClose }: { sessionId: string } & Dia
       await invoke('git:commit', { sessionId, message })
       pushToast({ title: t('changes.committed') })
       end()
-      onClose()
+      // The button that has opened this goes with the changes.
+      choosing(onClose)()
     })
   }
   return (
     <Modal
       open
       onOpenChange={onClose}
+      onCloseAutoFocus={onCloseAutoFocus}
       dismissible={!isBusy}
       title={t('changes.commitTitle')}
       description={

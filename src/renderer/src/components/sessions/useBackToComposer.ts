@@ -3,8 +3,8 @@ import { focusComposer } from './focusComposer.ts'
 import { NEW_SESSION_DRAFT } from './sessionDrafts.ts'
 
 /**
- * For a menu beside the composer: whoever has chosen there writes on, while Escape leads back to the menu's button. Give
- * `onCloseAutoFocus` to the menu's content, and let all that is chosen go through `choosing`.
+ * For a menu or dialog of a session: whoever has chosen there writes on, while Escape leads back to its button. Give
+ * `onCloseAutoFocus` to its content, and let all that is chosen go through `choosing`.
  */
 export function useBackToComposer(sessionId: string | undefined = NEW_SESSION_DRAFT) {
   const hasChosen = useRef(false)

@@ -8,6 +8,7 @@ import { invoke } from '../../ipc/index.ts'
 import { pushToast, SharedReading, useDraft, useStore } from '../../store/index.ts'
 import { useUnsavedFiles } from '../files/index.ts'
 import { followFolder } from '../sessions/followFolder.ts'
+import { useBackToComposer } from '../sessions/useBackToComposer.ts'
 import { ChangeCounts } from '../ui/ChangeCounts.tsx'
 import { CommitRows } from '../ui/CommitRows.tsx'
 import { showHiddenCharacters } from '../ui/hiddenCharacters.ts'
@@ -39,6 +40,7 @@ export function BringBackDialog({ session, onClose }: BringBackDialogProps) {
   const unsaved = useUnsavedFiles(sessionId)
   const { value: message, write, end } = useDraft(`bring back ${sessionId}`, title)
   const { isBusy, attempt } = useAttempt()
+  const { choosing, onCloseAutoFocus } = useBackToComposer(sessionId)
   const canBringBack = work !== undefined && !isBusy && (!isUncommitted || message.trim() !== '')
 
   const bringBack = () =>
@@ -54,12 +56,13 @@ export function BringBackDialog({ session, onClose }: BringBackDialogProps) {
         failure.set(formatError(reason))
       }
       void copyWorkOf(sessionId).reload()
-      onClose()
+      choosing(onClose)()
     })
   return (
     <Modal
       open
       onOpenChange={onClose}
+      onCloseAutoFocus={onCloseAutoFocus}
       dismissible={!isBusy}
       title={t('copy.bringBack', { branch })}
       description={work && t('copy.returning', { count: work.files.length, branch })}
