@@ -5,7 +5,7 @@ import { useAuth, usePermissions } from '../components/account/index.ts'
 import { useAppActions } from '../components/sessions/index.ts'
 import { newId } from '../store/index.ts'
 import { useIsPhone } from '../contributions/useIsPhone.ts'
-import { useIsFocusMode } from './focusMode.ts'
+import { toggleDocumentFullscreen, useIsFocusMode } from './focusMode.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 import { findItemKind, findTabOfItem, PROJECT_ITEM_TAB, usePanel } from './panelTabs.ts'
 import { useNavigation, type Draft } from './useNavigation.ts'
@@ -106,6 +106,8 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
       if (isPhone) {
         setSheetOpen(!isSheetOpen)
       } else {
+        // The sidebar has no place there.
+        if (isFocusMode) void toggleDocumentFullscreen(document)
         setSidebarHidden(hasSidebar)
         writePersistedLayout({ isSidebarHidden: hasSidebar })
       }
