@@ -6,6 +6,7 @@ const now = {
   isPhone: false,
   isFocusMode: false,
   isSidebarOpen: true,
+  isSidebarReplaced: false,
   showsArchived: false,
   isPanelOpen: false,
   session: null,

@@ -49,6 +49,8 @@ export interface Circumstances {
   /** Only the work is on the screen. */
   isFocusMode: boolean
   isSidebarOpen: boolean
+  /** Another column has the place of the sidebar, such as that of the settings. */
+  isSidebarReplaced: boolean
   /** The sidebar lists the archived sessions. */
   showsArchived: boolean
   /** The session on screen has a panel beside it. */
@@ -67,6 +69,7 @@ const noCircumstances: Circumstances = {
   isPhone: false,
   isFocusMode: false,
   isSidebarOpen: true,
+  isSidebarReplaced: false,
   showsArchived: false,
   isPanelOpen: false,
   session: null,

@@ -148,6 +148,15 @@ const rowOf = (title: string) => within(screen.getByRole('navigation')).getByTex
 const showIn = (sessionId: string) => act(() => bridge.play({ kind: 'git-changed', sessionId, payload: {} }))
 const changeBeta = () => act(() => bridge.play({ kind: 'browser:copied', sessionId: 'Beta', payload: {} }))
 
+test("the sidebar's keys leave it alone while another column has its place", async () => {
+  const user = await openWorkspace()
+  await user.click(screen.getByRole('button', { name: 'Workspace' }))
+  await screen.findByText('Branch main')
+  await user.keyboard('{Control>}b{/Control}')
+  await user.click(screen.getByRole('button', { name: 'Leave the branches' }))
+  expect(screen.queryByRole('button', { name: 'Show the sidebar' })).toBeNull()
+})
+
 test('what an agent shows comes forward in its own session, but never over what the person is writing', async () => {
   const user = await openWorkspace()
   showIn('Beta')

@@ -46,6 +46,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
   const session = view?.Page ? null : selected
   const hasSidebar = !isPhone && !isSidebarHidden && !isFocusMode
   const isSidebarOpen = hasSidebar || isSheetOpen
+  const isSidebarReplaced = !isPhone && view?.Column !== undefined
   const projectItem = !view?.Page && openItem && findItemKind(openItem.item) ? openItem.item : null
   const isItemInFront = projectItem !== null && openItem!.isInFront
   const sessionTab = session ? panel.openTabOf(session.id) : undefined
@@ -62,6 +63,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
       isPhone,
       isFocusMode,
       isSidebarOpen,
+      isSidebarReplaced,
       showsArchived,
       isPanelOpen,
       session,
@@ -74,6 +76,7 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
       isPhone,
       isFocusMode,
       isSidebarOpen,
+      isSidebarReplaced,
       showsArchived,
       isPanelOpen,
       session,

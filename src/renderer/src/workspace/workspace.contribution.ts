@@ -55,6 +55,7 @@ contribute('workspace', {
       label: 'command.showSidebar',
       icon: PanelLeft,
       shortcut: 'Mod+B',
+      when: ({ isSidebarReplaced }) => !isSidebarReplaced,
       on: { when: ({ isSidebarOpen }) => isSidebarOpen, label: 'command.hideSidebar' },
       run: ({ toggleSidebar }) => toggleSidebar(),
     },
