@@ -175,7 +175,7 @@ export function prepareSchema(db: SqliteDb): void {
   db.exec('PRAGMA journal_mode = WAL')
   if (readVersion(db) >= steps.length) return
   inTransaction(db, () => {
-    // Another process may have been faster.
+    // Another process may have migrated the database meanwhile.
     for (const step of steps.slice(readVersion(db))) db.exec(step)
     db.exec(`PRAGMA user_version = ${steps.length}`)
   })

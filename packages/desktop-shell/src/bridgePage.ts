@@ -156,7 +156,7 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
   try {
     restoreStorage()
   } catch {
-    // There is no room. The page has to do without.
+    // The browser's storage is full, so the page goes without the entry.
   }
   let isGathering = false
   /** The keys of what the shell does not have yet. */
@@ -167,7 +167,7 @@ export function connectBridge(settings: BridgeSettings, runBridgeScript: (shell:
     try {
       localStorage.setItem(settings.revisionKey, String(revision))
     } catch {
-      // There is no room. The next page then gets these changes once more.
+      // The browser's storage is full. The next page gets these changes once more.
     }
     tell(['stored', Array.from(changed, (key) => [key, localStorage.getItem(key)]), revision])
     changed.clear()

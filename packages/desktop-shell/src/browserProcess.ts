@@ -105,12 +105,12 @@ export class BrowserProcess {
     if (child.pid !== undefined) rememberOwner(options.profile, child.pid)
     const browser = new BrowserProcess(options, child)
     if (url === undefined) {
-      // It has ended if this fails, which its callers hear from `ended`.
+      // This fails when the browser has ended, which callers learn from `ended`.
       await browser.#watchPages().catch(() => {})
       return browser
     }
     const page = browser.#attachTo(url, () => browser.#watchPages())
-    // Whoever opens it learns of a failure.
+    // The caller that opens the page gets the failure.
     page.catch(() => {})
     browser.#first = { url, page }
     return browser
@@ -139,7 +139,7 @@ export class BrowserProcess {
   }
 
   close(targetId: string): void {
-    // It may be gone already.
+    // The page may be closed already.
     this.devTools.send('Target.closeTarget', { targetId }).catch(() => {})
   }
 

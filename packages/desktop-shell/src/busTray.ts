@@ -98,7 +98,7 @@ class BusTray implements Tray {
     try {
       await this.#bus.call(watcher, 'RegisterStatusNotifierItem', 's', this.#bus.name)
     } catch {
-      // There is no panel yet. It tells when it comes.
+      // There is no panel yet. It announces itself on the bus when it starts.
     }
   }
 

@@ -199,7 +199,7 @@ class Partition {
   }
 
   async cancelDownload(id: string): Promise<void> {
-    // It may have come already.
+    // The download may be complete already.
     await this.#browser.devTools.send('Browser.cancelDownload', { guid: id }).catch(() => {})
   }
 
@@ -212,7 +212,7 @@ class Partition {
   async #prepare(onDownload: (download: Omit<EmbeddedDownload, 'partition'>) => void): Promise<void> {
     const { devTools } = this.#browser
     devTools.listen(({ method, params, sessionId }) => {
-      // Those of single pages are up to whoever drives them.
+      // Requests that a single page has paused are answered by its controller.
       if (method === 'Fetch.requestPaused' && sessionId === undefined) this.#decide(params as unknown as PausedRequest)
       // The browser may crash, and a sign-out has to last as well. With its last page, it has forgotten them.
       if (method === 'Page.loadEventFired' && !this.#pages.isEmpty) void this.#keepCookies()
@@ -300,7 +300,7 @@ class Pages {
     this.#pages.set(targetId, page)
     this.#awaited.get(targetId)?.(page)
     const opener = openerId === undefined ? undefined : this.#pages.get(openerId)
-    // Nobody would ever see it.
+    // A page without a listener would stay open unseen.
     if (opener && !opener.tellOfOpened(page)) page.close()
   }
 

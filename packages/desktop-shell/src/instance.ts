@@ -85,14 +85,14 @@ async function listen(address: string, lock: { close(): void }): Promise<Instanc
       ))
     socket.end(isTaken ? 'taken' : '')
   })
-  // Whoever has the lock may clear away what the last one left.
+  // With the lock held, the socket is a leftover of an earlier instance.
   if (process.platform !== 'win32') rmSync(address, { force: true })
   await once(server.listen(address), 'listening')
   server.unref()
   return {
     onLaunch(next) {
       listener = next
-      // Those have been told that they are taken.
+      // The instances that sent these have been told that their arguments are taken care of.
       for (const launchArguments of early.splice(0)) next(launchArguments).catch(() => {})
     },
     retire: () => void server.close(),
@@ -118,7 +118,7 @@ async function handOver(address: string, launchArguments: readonly string[], wai
     socket.end(JSON.stringify(launchArguments))
     return (await text(socket)) === 'taken'
   } catch {
-    // It has not begun to listen, or it is closing.
+    // The other instance has not begun to listen, or is closing.
     return false
   }
 }

@@ -49,7 +49,7 @@ export async function launchShell(options: LaunchOptions): Promise<Launch | unde
       crashDumpsDir,
     }
     const browser = BrowserProcess.start(browserOptions, pageUrl)
-    // Whoever needs it learns of a failure.
+    // Callers that await the browser get its failure.
     browser.catch(() => {})
     return { options, appDataDir, instance, server, browserOptions, browser }
   } catch (error) {
@@ -78,10 +78,10 @@ function findAppDataDir(applicationName: string): string {
 function makePrivateFolder(path: string): void {
   mkdirSync(path, { recursive: true, mode: 0o700 })
   try {
-    // It may have been there before.
+    // An existing folder keeps its mode otherwise.
     chmodSync(path, 0o700)
   } catch {
-    // Some disks know no rights.
+    // Some file systems have no permissions.
   }
 }
 

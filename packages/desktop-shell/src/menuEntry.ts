@@ -37,7 +37,7 @@ async function makeDesktopEntry({ launcher, icon }: MenuEntry): Promise<void> {
   const content = formatDesktopEntry({
     Name: name,
     Exec: `${quoteCommand([launcher])} %u`,
-    // Whoever throws the application away is rid of the entry, too.
+    // Desktops hide an entry whose program is gone.
     TryExec: launcher,
     Icon: icon,
     Categories: 'Development;',
@@ -70,7 +70,7 @@ end open location`
   await run('plutil', ['-replace', 'CFBundleIdentifier', '-string', `${scheme}.launcher`, properties])
   await run('plutil', ['-replace', 'CFBundleURLTypes', '-json', linkTypes, properties])
   writeFileSync(noteFile, launcher)
-  // It was signed before these changes.
+  // The changes have made its signature invalid.
   await run('codesign', ['--force', '--sign', '-', applet])
 }
 

@@ -116,7 +116,7 @@ export class PagePrinter {
   async #end(): Promise<void> {
     clearTimeout(this.#rest)
     const ending = this.#browser
-    // Whoever comes now gets another one.
+    // Requests from now on start another browser.
     this.#browser = undefined
     const browser = await ending?.catch(() => undefined)
     if (!browser) return
@@ -174,7 +174,7 @@ function isRunning(processId: number): boolean {
     process.kill(processId, 0)
     return true
   } catch (error) {
-    // Somebody else's process is one, too.
+    // A process of another user exists as well.
     return (error as NodeJS.ErrnoException).code === 'EPERM'
   }
 }

@@ -125,7 +125,7 @@ export const MAX_SAVING_MS = 10_000
 export async function endLeftOver(folder: string): Promise<void> {
   const processId = readOwner(folder)
   const isLeftOver = () => runsWith(processId, `--user-data-dir=${folder}`)
-  // It notices by itself that its application is gone, and saves its files.
+  // The browser notices that the application is gone, saves its files and ends.
   for (let waited = 0; waited < MAX_SAVING_MS && isLeftOver(); waited += 50) await sleep(50)
   if (isLeftOver()) process.kill(processId, 'SIGKILL')
   for (const name of ['SingletonLock', 'SingletonSocket', 'SingletonCookie'])

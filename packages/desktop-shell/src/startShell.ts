@@ -78,7 +78,7 @@ class Shell implements DesktopShell {
     this.#log = log
     this.#storage = new PageStorage(join(launch.browserOptions.profile, 'page-storage.json'))
     this.#browser = this.#followBrowser(launch.browser)
-    // Whoever needs it learns of a failure.
+    // Callers that await the browser get its failure.
     this.#browser.catch(() => {})
   }
 
@@ -210,7 +210,7 @@ class Shell implements DesktopShell {
 
   #leaveBrowser(): void {
     if (--this.#windowCount > 0) return
-    // Some would stay without a window.
+    // Some browsers keep running without a window.
     this.#ending = this.#browser?.then((browser) => browser.end()).catch(() => {})
   }
 

@@ -100,7 +100,7 @@ export function planRoutes({ db, now, read, change }: MemberRoutes): Routes {
       const { projectId, planId, sessionId } = input
       const open = findOpenAttempt(input)
       if (open?.sessionId === sessionId) return { attempt: open }
-      // Nobody could end it when its computer broke down.
+      // An attempt whose computer broke down is still open.
       endOpenAttempt(input, 'stopped')
       db.prepare(
         `INSERT INTO plan_attempts (id, project_id, plan_id, session_id, started_by, started_by_name, started_at)

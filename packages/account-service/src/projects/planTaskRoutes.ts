@@ -102,7 +102,7 @@ export function planTaskRoutes({ db, now, read, change }: MemberRoutes): Routes 
     'POST /project/plan/tasks/reorder': change('project:refine', TaskOrderRequest, (input, account) => {
       readFreePlan(input, account)
       const move = db.prepare('UPDATE plan_tasks SET order_hint = ? WHERE project_id = ? AND plan_id = ? AND id = ?')
-      // Those that the caller does not know follow.
+      // Tasks that the caller does not know come last.
       const known = new Set(input.taskIds)
       const others = selectTasks(input).flatMap(({ id }) => (known.has(id) ? [] : [id]))
       for (const [index, id] of [...known, ...others].entries()) move.run(index, input.projectId, input.planId, id)

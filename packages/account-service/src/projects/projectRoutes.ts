@@ -101,7 +101,7 @@ export function projectRoutes({ db, now, read, change }: MemberRoutes): Routes {
       )
       for (const id of picked) pickUp.run(time, id, projectId)
       const project = readProject(projectId)
-      // Somebody else may have been faster.
+      // Another member may have closed the analysis already.
       if (project.analysisClosedAt !== null) return { project }
       const phase = project.phase === 'idea' || project.phase === 'analysis' ? 'plan' : project.phase
       return save({ ...project, phase, analysisClosedAt: time, analysisClosedBy: account.id })

@@ -72,7 +72,7 @@ export class OutdatedReads {
       const isCut = block.content.length > this.#limits.maxFileContentChars
       this.#supersede({ path: block.path, startLine: null, endLine: null }, isCut)
     } else if (block.type === 'tool_use') {
-      // Some models use the same ids again in every answer.
+      // Some models reuse the ids of earlier tool calls.
       if (isReadTool(block.name)) {
         this.#requestedByToolUseId.set(block.id, extractLocatorsFromReadToolInput(block.input))
       } else {

@@ -303,7 +303,7 @@ export class ToolExecution {
   }
 
   async #run(tool: AgentTool, toolCall: ToolCallPart, approvalGranted: ApprovalGranted): Promise<ToolOutcome> {
-    // What took too long would do so again.
+    // A retry would time out again.
     const retries = believe(tool.declaration).repeatable ? (tool.maxRetries ?? 0) : 0
     for (let attempt = 0; ; attempt += 1) {
       try {

@@ -77,7 +77,7 @@ export class RunGuard {
   async enqueueMistakeRecord(record: MistakeRecord): Promise<void> {
     if (this.#trackerAbortInFlight) return
     this.#trackerAbortInFlight = true
-    // Whoever stops the run does not have to wait for the decision.
+    // An abort need not wait for the decision about the mistake.
     const outcome = await raceWithAbort(this.#mistakeTracker.record(record), this.#signal).catch(() => undefined)
     if (!outcome) return
     if (outcome.action === 'stop') {

@@ -172,7 +172,7 @@ export class SessionRuntime {
   /** Stops the run in progress, if there is one. The next run is not affected. */
   abort(reason?: unknown): void {
     if (!this.#run) return
-    // Whoever waits for the run hears of its failure. Nobody has to.
+    // Callers that await the run get its failure. Without any, it must not count as an unhandled rejection.
     this.#run.result?.catch(() => {})
     this.#stop(this.#run, reason === undefined || reason === null ? undefined : formatError(reason))
   }
@@ -439,7 +439,7 @@ export class SessionRuntime {
 
   #buildLegacyResult(run: ActiveRun, result: AgentRunResult, model: AgentResult['model']): AgentResult {
     const mistakeStop = findMistakeStop(result)
-    // It opens no run of its own, and checkpoints count the runs.
+    // Marked as a notice, so that checkpoints do not count it as the start of a run.
     const metadata = { kind: 'recovery_notice' }
     if (mistakeStop) this.#append(run, { role: 'user', content: mistakeStop.stopMessage, metadata })
 

@@ -97,7 +97,7 @@ function listLinks(path: string): ReadonlySet<string> | undefined {
     }
     return undefined
   } catch {
-    // Then each name is asked about, which tells more exactly what is wrong.
+    // Each name is checked by itself then, which gives a more exact error.
     return undefined
   }
 }

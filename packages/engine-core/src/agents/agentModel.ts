@@ -62,7 +62,7 @@ export async function resolveAgentModel(
       apiKeyResolver: undefined,
       ...connection,
       modelId: model,
-      // These were chosen for another model.
+      // The settings for thinking were chosen for another model.
       thinking: undefined,
       thinkingBudgetTokens: undefined,
       reasoningEffort: undefined,

@@ -70,7 +70,7 @@ export class AgentPlaces {
     wait: () => Promise<Result>,
   ): Promise<Result> {
     const { away } = this.#require(sessionId)
-    // It may wait for several at once.
+    // An agent may wait for several others at once.
     away.set(agentId, (away.get(agentId) ?? 0) + 1)
     this.leave(sessionId, agentId)
     try {

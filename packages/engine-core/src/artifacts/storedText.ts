@@ -75,7 +75,7 @@ function listMatches(text: string, pattern: RegExp, offset: number): TextMatch[]
   const matches: TextMatch[] = []
   let end = 0
   for (const { index } of text.matchAll(pattern)) {
-    // It stands in the excerpt of the match before.
+    // The excerpt of the match before contains this one.
     if (index < end) continue
     if (matches.length > MAX_MATCHES) break
     const start = Math.max(text.lastIndexOf('\n', index) + 1, index - CHARACTERS_BEFORE)

@@ -82,7 +82,7 @@ export class CronEventIngress {
     const { dedupeWindowSeconds = 0, cooldownSeconds = 0, debounceSeconds = 0 } = spec
     const moveBy = (seconds: number) => new Date(Date.parse(receivedAt) + seconds * 1000).toISOString()
 
-    // It would start itself again, for ever.
+    // An automation must not trigger itself in an endless loop.
     if (readCauses(attributes).includes(spec.externalId)) return { suppressed: 'caused by the automation' }
     if (dedupeWindowSeconds > 0 && store.hasRecentEventRunForDedupe(specId, dedupeKey, moveBy(-dedupeWindowSeconds))) {
       return { suppressed: 'same event within the window' }

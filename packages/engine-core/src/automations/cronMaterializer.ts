@@ -61,7 +61,7 @@ function listFires(
   const fires = list(first)
   const newest = fires.at(-1) ?? first
   if (fires.length < MAX_FIRES || scheduleExpr === undefined) return fires
-  // The same span again, back from now, holds about as many.
+  // A span of the same length that ends now holds about as many fires.
   const from = Math.max(newest, last - (newest - first))
   return list(getNextCronTime(scheduleExpr, from, { timezone, dstPolicy }))
 }
@@ -93,7 +93,7 @@ function decideFires(spec: CronSpecRecord, times: readonly number[], now: number
 
 function countLateRuns(spec: CronSpecRecord, missed: number, isOnTime: boolean): number {
   const { misfirePolicy, catchUpPolicy, catchUpLimit = Infinity } = spec
-  // One that is on time stands for all.
+  // A fire that is on time makes up for all that were missed.
   if (misfirePolicy === 'run-once') return isOnTime ? 0 : Math.min(1, missed)
   if (misfirePolicy === 'skip' || catchUpPolicy === 'none') return 0
   return Math.min(missed, catchUpPolicy === 'latest' ? 1 : catchUpLimit)

@@ -161,7 +161,7 @@ export class CronReconciler {
   #refuse(source: { externalId: string; sourcePath: string; fileHash?: string }, error: unknown): void {
     const problem = formatError(error)
     const stored = this.#store.getSpecByExternalId(source.externalId)
-    // It may only be closed for a moment: what is known of it still holds.
+    // The file may be locked for a moment, so the stored automation stays valid.
     if (stored && source.fileHash === undefined) {
       this.#store.setSpecProblem(stored.specId, problem)
       return

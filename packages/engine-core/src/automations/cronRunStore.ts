@@ -152,7 +152,7 @@ export class CronRunStore extends CronSpecStore {
           WHERE cron_specs.${IS_SCHEDULE} ORDER BY cron_runs.created_at`,
       )
       .all()
-    // Of two automations with one id, the newer run comes later.
+    // Where two automations share an id, the newer run replaces the older in the map.
     return new Map(rows.map(({ schedule_id: scheduleId, ...run }) => [String(scheduleId), fromRow(RUN_TABLE, run)]))
   }
 

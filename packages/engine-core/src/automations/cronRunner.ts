@@ -257,7 +257,7 @@ export class CronRunner {
         clearInterval(heartbeat)
         this.#limiter.release(groupKey, runId)
         this.#active.delete(runId)
-        // Others may have waited for its end.
+        // Other runs may have waited for this one to end.
         this.wake()
       })
   }
@@ -303,7 +303,7 @@ export class CronRunner {
       const adapter = targets.find(({ type }) => type === target.type)
       if (!adapter) throw new Error(`This process cannot run automations of the type "${target.type}".`)
       const owner = readScheduleOwner(spec.metadata)
-      // It cannot be stopped, so nobody waits for it beyond the end of its run.
+      // An adapter may ignore the signal, so an aborted run does not wait for it.
       const work = adapter.execute({ run: context.run, owner, config: target.config })
       const result = await raceWithAbort(work, context.signal)
       this.#options.eventPublisher?.('schedule.target.result', {
@@ -408,7 +408,7 @@ export class CronRunner {
       store.requeueRun({ runId, claimToken, error: STOPPED_REASON })
       return
     }
-    // What it has done would be done twice.
+    // Starting the run again would repeat what it has done.
     const session = sessionId === undefined ? {} : { sessionId }
     const reportPath = this.#writeReport(spec, { ...run, ...session, status: 'failed' }, { error: NOT_REPEATED })
     const report = reportPath === undefined ? {} : { reportPath }

@@ -93,7 +93,7 @@ export class CronService extends ScheduleBook {
       this.#isStarted = false
       throw error
     }
-    // It may have been stopped meanwhile.
+    // The service may have been stopped meanwhile.
     if (!this.#isStarted) return
     this.#watcher?.start()
     void this.sweepRetention()

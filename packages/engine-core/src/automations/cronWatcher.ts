@@ -49,7 +49,7 @@ export class CronWatcher {
     const { reconciler, onReconciled, onError } = this.#options
     try {
       await reconciler.reconcileAll()
-      // It may have been stopped meanwhile.
+      // The watcher may have been stopped meanwhile.
       if (this.#endWatch) onReconciled()
     } catch (error) {
       onError(error)

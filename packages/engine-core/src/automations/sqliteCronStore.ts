@@ -108,7 +108,7 @@ function readChange(stored: CronSpecRecord, updates: Partial<HubScheduleInput>):
 function mergeInput(stored: CronSpecRecord, updates: Partial<HubScheduleInput>): HubScheduleInput {
   return {
     ...toHubInput(stored),
-    // One of the two takes the place of the other.
+    // An automation has either a time pattern or an event.
     ...(updates.cronPattern && { eventType: null }),
     ...(updates.eventType && { cronPattern: null }),
     ...withoutUndefined(updates),

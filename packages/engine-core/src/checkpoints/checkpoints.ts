@@ -98,7 +98,7 @@ export class Checkpoints {
       if (!opening?.id || history.some(isOfTurn) || (isTriedAgain && history.at(-1)?.folder === folder)) return
       const createdAt = this.#needs.now()
       const runCount = messages.filter(opensTurn).length - 1
-      // Another session may just be taking its work back.
+      // Another session may be in the middle of an undo in the same folder.
       await workspace.whileAlone(doNothing)
       // An agent that only answers leaves the files so.
       const tree = await workspace.capture()

@@ -66,7 +66,7 @@ export class WorkspaceHistory {
       return false
     } catch (error) {
       if (!(error instanceof GitError)) throw error
-      // It is not ignored. All else means that there is no repository.
+      // Exit code 1: the folder is not ignored. Any other means that there is no repository.
       return error.exitCode === 1
     }
   }

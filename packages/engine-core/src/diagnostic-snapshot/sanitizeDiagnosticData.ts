@@ -29,7 +29,7 @@ export function stableDiagnosticJson(value: unknown): string {
 /** Only the folder's own name is left. */
 export function sanitizePath(path: string): string {
   const name = path.split(/[\\/]+/).findLast((part) => part !== '') ?? ''
-  // That of a drive says nothing, and neither does the top.
+  // The name of a drive, or of the root folder, says nothing.
   return name === '' || /^[A-Za-z]:$/.test(name) ? '…' : `…/${name}`
 }
 

@@ -148,7 +148,7 @@ export class FeatureFlagsService {
       const { version, updatedAt, userId, flagsPayload } = reading.value
       const isCurrent = version === FEATURE_FLAGS_CACHE_FILE_VERSION && typeof updatedAt === 'number'
       if (!isCurrent || measureAge(updatedAt) > persistentCacheMaxAgeMs) return undefined
-      // Somebody else has signed in since.
+      // The cache belongs to another account.
       if (this.#context.userId && this.#context.userId !== userId) return undefined
       const { featureFlags, featureFlagPayloads } = isRecord(flagsPayload) ? flagsPayload : {}
       return {

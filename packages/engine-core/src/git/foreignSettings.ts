@@ -170,7 +170,7 @@ function divideFilters(settings: ReadonlyMap<string, string>) {
 async function listSettings(cwd: string, names: string, signal?: AbortSignal) {
   const list = ['config', '--null', '--show-scope', '--get-regexp', `^(${names})$`]
   const { stdout } = await startGit(cwd, list, { signal }).catch((error: unknown) => {
-    // There are none.
+    // Exit code 1: there are no such settings.
     if (error instanceof GitError && error.exitCode === 1) return { stdout: '' }
     throw error
   })

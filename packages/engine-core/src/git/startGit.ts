@@ -59,7 +59,7 @@ export function startGit(cwd: string, args: readonly string[], options: GitRun) 
     ...addGitSettings(getUserEnvironment(), [...own, ...settings]),
     LC_ALL: 'C',
     GIT_OPTIONAL_LOCKS: '0',
-    // Nobody would see the question for a password.
+    // Nobody would see a prompt for a password, and git would wait for ever.
     GIT_TERMINAL_PROMPT: '0',
     ...(repository && {
       GIT_DIR: repository.directory,

@@ -25,7 +25,7 @@ function parseShebangCommand(text: string): string[] | undefined {
 /** Writes an interpreter so that it is found on other systems, too. Nothing for one that is not known. */
 function normalizeHookInterpreter([program = '', ...args]: string[], platform: NodeJS.Platform): string[] | undefined {
   const name = program.replaceAll('\\', '/').toLowerCase().split('/').at(-1) ?? ''
-  // What has options only the program itself understands.
+  // With options, only "env" itself knows which argument is the program.
   if (name === 'env' && args[0] && !args[0].startsWith('-')) return normalizeHookInterpreter(args, platform) ?? args
   if (name === 'bash' || name === 'sh' || name === 'zsh') return [name, ...args]
   if (name === 'python' || name === 'python3') return platform === 'win32' ? ['py', '-3', ...args] : [name, ...args]

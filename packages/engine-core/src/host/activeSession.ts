@@ -276,7 +276,7 @@ export class ActiveSession {
     if (isFromPerson && this.#takesNext) await this.takeNext()
     if (this.#closing) throw this.#stoppedError()
     pendingPrompts.add(sessionId, { ...input, delivery })
-    // What waits behind a failed turn waits for a person.
+    // After a failed turn, the queue only goes on when a person sends something.
     if (isFromPerson) this.drain()
   }
 
@@ -527,7 +527,7 @@ export class ActiveSession {
   }
 
   async #completeTurn(finishReason: RunFinishReason): Promise<void> {
-    // Whoever closes the session says how it ended.
+    // `close` reports how the session has ended.
     if (this.#closing) return
     if (!this.#options.input.interactive) {
       this.#closing = this.#finalizeSingleRun(finishReason)
@@ -537,7 +537,7 @@ export class ActiveSession {
     this.#lastInteractiveTurnFinishReason = finishReason
     const hasFailed = finishReason === 'error'
     await this.#state.storeStatus(hasFailed ? 'failed' : 'idle', hasFailed ? 1 : null)
-    // Whoever hears that the turn is over can send the next message.
+    // Listeners may send the next message at once, so the turn has to be over for the session first.
     this.#work = undefined
     this.#state.reportStatus()
     await this.#announceSnapshot()
@@ -561,7 +561,7 @@ export class ActiveSession {
 
   #finalizeSingleRun(finishReason: RunFinishReason): Promise<void> {
     const { sessionId, pendingPrompts } = this.#options
-    // Nobody goes on with it.
+    // A session that is not interactive takes no further prompts.
     pendingPrompts.clear({ sessionId })
     if (finishReason === 'aborted' || this.#work?.stop.signal.aborted) return this.#release(finishReason, 'cancelled')
     return this.#release(finishReason, finishReason === 'error' ? 'failed' : 'completed')

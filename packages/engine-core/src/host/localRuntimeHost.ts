@@ -92,7 +92,7 @@ export class LocalRuntimeHost {
   }
 
   async startSession(input: StartInput): Promise<StartResult> {
-    // Nobody would keep what such a session is told.
+    // A session that starts now would never be stored.
     if (this.#isDisposed) throw new Error('The agent engine has ended.')
     const sessionId = assertSafeSessionId(input.config.sessionId?.trim() || createSessionId())
     const session = await this.#openSession(sessionId, input)
@@ -195,7 +195,7 @@ export class LocalRuntimeHost {
       listSessionManifests: () => this.#service.listSessionManifests(),
       peekSessionMessages: async (sessionId: string) => {
         const live = this.#sessions.get(sessionId)
-        // One that goes on with an older conversation is stored with its first turn.
+        // A session that continues an older conversation is stored with its first turn.
         return live && !live.artifacts ? live.readMessages() : this.#service.peekSessionMessages(sessionId)
       },
     }
@@ -308,10 +308,10 @@ export class LocalRuntimeHost {
     const stored = await this.#service.getSession(sessionId)
     const usage = await SessionUsage.restore(this.#service, stored, storedMessages)
     if (!parent && !stored && findRootSession(sessionId) !== sessionId) {
-      // Its files would go with that other session.
+      // The session's files would be deleted together with that other session.
       throw new Error(`The session id "${sessionId}" is that of an agent of another session.`)
     }
-    // One whose parent was stopped meanwhile would outlive it.
+    // A sub-agent must not outlive a parent that was stopped meanwhile.
     if (parentSession && !parentSession.heritage) throw new SessionNotFoundError(parent.sessionId)
     const session = new ActiveSession({
       sessionId,

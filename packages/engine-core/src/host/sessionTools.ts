@@ -158,7 +158,7 @@ export class SessionTools {
   #observe(tool: AgentTool): AgentTool {
     return {
       ...tool,
-      // It may change from one request to the next.
+      // Read with each request, since the description may change.
       get description() {
         return tool.description
       },

@@ -83,7 +83,7 @@ export class SessionVersioning {
     return this.#needs.start({
       ...start,
       config: { ...start.config, sessionId: startedId },
-      // What is stored of the session has its summaries as well.
+      // The stored session contains its summaries, too.
       initialMessages: goesOn ? undefined : kept,
       sessionMetadata: {
         ...start.sessionMetadata,

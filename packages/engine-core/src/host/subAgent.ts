@@ -4,7 +4,7 @@ import type { SessionConfig, SubAgentInput } from './types.ts'
 /** What an agent takes over from the one that starts it. It never has a tool that its parent may not have. */
 export function inheritConfig(parent: SessionConfig, { config, narrowScope, sessionId }: SubAgentInput): SessionConfig {
   const {
-    // These speak for a chat, with the person who writes there.
+    // These belong to a chat in which a person writes.
     expandPrompt: _expandPrompt,
     keepTurnOpen: _keepTurnOpen,
     loadedTools: _loadedTools,

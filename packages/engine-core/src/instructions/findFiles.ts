@@ -127,7 +127,7 @@ function findRealPath(path: string): string | undefined {
   try {
     return realpathSync.native(path)
   } catch (error) {
-    // Nothing there, or nothing that this person may see.
+    // The file is missing, or unreadable for this user.
     if (hasErrorCode(error, 'ENOENT', 'ENOTDIR', 'ELOOP', 'EACCES')) return undefined
     throw error
   }

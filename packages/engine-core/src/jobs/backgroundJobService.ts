@@ -379,7 +379,7 @@ export class BackgroundJobService {
   async #lookAt(jobId: string): Promise<void> {
     const record = this.store.get(jobId)
     if (!record || !isActive(record)) {
-      // Another process was faster.
+      // Another process has stored the end of the job already.
       this.#unfollow(jobId)
       if (record) this.#announce(record)
       return

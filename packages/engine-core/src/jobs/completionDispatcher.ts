@@ -30,7 +30,7 @@ export class BackgroundJobDispatcher {
     if (this.#isStopped) return
     try {
       this.#deliverAll()
-      // One has failed, or a process was killed while it delivered.
+      // A delivery may have failed, or its process was killed.
       if (!this.#needs.store.hasUndeliveredCompletions()) return
     } catch (error) {
       leveledLog(this.#needs.logger, 'warn', 'The ends of background jobs cannot be read', { err: error })

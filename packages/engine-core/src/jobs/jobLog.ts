@@ -69,7 +69,7 @@ export class JobLogWriter {
       }
       if (this.#size >= this.#pieceBytes) this.#beginPiece()
     } catch {
-      // It may be full, and the job what makes room.
+      // The disk may be full, and the job may be what makes room.
     }
   }
 

@@ -154,7 +154,7 @@ export class RemoteJobs {
       if (start === -1 || lineEnd === -1) throw new Error(stderr || `${remoteHost} cannot be reached.`)
       const [, state = '', code = '', size, offset] = stdout.toString('utf8', start, lineEnd).split(' ')
       const output = stdout.subarray(lineEnd + 1)
-      // Another look may have been faster.
+      // Another poll may have appended this output already.
       if (Number(offset) > log.end) log.skipTo(Number(offset))
       log.append(output.subarray(log.end - Number(offset)))
       const isTooFast = rounds >= MOST_ROUNDS && state === 'running' && code === '-'

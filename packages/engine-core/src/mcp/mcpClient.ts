@@ -98,7 +98,7 @@ interface Connection {
 }
 
 async function connect(transport: Connection['transport'], signal: AbortSignal): Promise<Connection> {
-  // It takes a while to load, and many people have no servers.
+  // Loaded on demand: it is slow to load, and many people have no servers.
   const { Client } = await import('@modelcontextprotocol/client')
   const client = new Client({ name: '@tarvo/core', version: '0.0.0' }, { logger: {} })
   try {

@@ -183,7 +183,7 @@ export class McpManager {
     const client = createClient(registration)
     server.client = client
     server.status = 'connecting'
-    // Another client may have taken its place meanwhile.
+    // The server may have reconnected with another client meanwhile.
     const settle = (status: McpServerStatus, lastError?: string) => {
       if (server.client === client) Object.assign(server, { status, lastError })
     }
@@ -206,7 +206,7 @@ function summarize({ registration, status, client, lastError, tools }: Server): 
   const { name, disabled = false, metadata } = registration
   const allowed = metadata?.allowedTools
   const isAllowed = (tool: McpToolDescriptor) => !allowed || (Array.isArray(allowed) && allowed.includes(tool.name))
-  // It may have ended by itself.
+  // The server may have ended by itself.
   const hasEnded = status === 'connected' && !client?.isConnected
   return {
     name,

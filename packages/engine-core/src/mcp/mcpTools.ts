@@ -53,7 +53,7 @@ function createMcpTool(descriptor: McpToolDescriptor, options: McpToolsOptions):
     name: toMcpToolName(serverName, toolName),
     description: `${text} (MCP server "${serverName}")`,
     inputSchema,
-    // What the server says of its tools is a claim.
+    // The server's own claims about its tools are not trusted, so only the owner is declared.
     declaration: { owner: `mcp:${serverName}` },
     timeoutMs: MCP_REQUEST_TIMEOUT_MS,
     execute: (input, context) => {

@@ -89,7 +89,7 @@ export class SessionServers {
     try {
       session.servers = resolveMcpServerRegistrations(getSettingsPath())
     } catch (error) {
-      // Somebody may be writing them at this moment. Those that run go on.
+      // The settings may be half-written at this moment. Running servers go on.
       session.problem = error
     }
     const { servers } = session

@@ -55,7 +55,7 @@ export class StdioTransport implements Transport {
       release()
     })
     child.on('error', (error) => this.#fail(`MCP process error: ${error.message}`))
-    // Whoever writes to a server that has just ended learns it from its exit.
+    // A write to a server that has just ended fails. Its exit is reported elsewhere.
     child.stdin.on('error', () => {})
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       this.#lastWords = (this.#lastWords + text).slice(-LAST_WORDS_LENGTH)
@@ -133,7 +133,7 @@ function startServer(server: StdioServer): ChildProcessWithoutNullStreams {
     isolation: { mode: 'off' },
   })
   const { executable, args, spawnOptions } = reportToGuard(launch)
-  // It knows how Windows starts scripts such as "npx.cmd".
+  // `cross-spawn` can start scripts such as "npx.cmd" on Windows.
   return spawn(executable, [...args], { ...spawnOptions, windowsHide: true }) as ChildProcessWithoutNullStreams
 }
 

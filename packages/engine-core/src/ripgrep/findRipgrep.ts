@@ -23,7 +23,7 @@ function resolveBundledRipgrepPath(): string | undefined {
     try {
       bundledPath = (require('@vscode/ripgrep') as typeof ripgrepPackage).rgPath
     } catch {
-      // There is none for this kind of machine.
+      // No ripgrep is bundled for this platform.
       bundledPath = null
     }
   }

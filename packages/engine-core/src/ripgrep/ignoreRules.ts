@@ -30,7 +30,7 @@ function isInRepository(folder: string): boolean {
 }
 
 async function isIgnored(folder: string): Promise<boolean> {
-  // Its exit code tells. Without git, nothing is ignored.
+  // Exit code 0: the folder is ignored. Without git, nothing is.
   return runGit(folder, ['check-ignore', '--quiet', '--no-index', '.']).then(
     () => true,
     () => false,

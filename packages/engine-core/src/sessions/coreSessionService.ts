@@ -102,7 +102,7 @@ export class CoreSessionService implements SessionService {
     try {
       database.open()
     } catch (error) {
-      // Another process will let go of it.
+      // The lock is temporary, so the file backend must not take over.
       if (isSqliteBusyError(error)) throw error
       const context = { requestedBackend: 'sqlite', fallbackBackend: 'file' }
       this.#warn('The database of the sessions cannot be used. They are kept in files alone.', {
@@ -294,7 +294,7 @@ export class CoreSessionService implements SessionService {
       row.pid !== NO_PROCESS && isNonTerminalSessionStatus(row.status) && !isOwnerAlive(row)
     for (const status of NON_TERMINAL_STATUSES) {
       for (const { sessionId } of this.#store.listSessions({ limit, status }).filter(isAbandoned)) {
-        // Whoever comes next does it.
+        // The next write in the queue does the same.
         if (this.#writes.isWaiting) return
         this.#writes.run(() => {
           const loadAbandoned = () => {
@@ -305,7 +305,7 @@ export class CoreSessionService implements SessionService {
           const failed = withOccRetry(loadAbandoned, (row) => this.#fail(row))
           if (failed) this.#copyToManifest(failed)
         })
-        // There may be thousands, and each takes some writes to the disk.
+        // There may be thousands of sessions, and each needs some writes. Others get a turn in between.
         await setImmediate()
       }
     }

@@ -66,7 +66,7 @@ export function readRowFromManifest(sessionsDir: string, sessionId: string): Ses
   const path = join(sessionsDir, assertSafeSessionId(sessionId), `${sessionId}.json`)
   const manifest = readManifest(path)
   if (manifest?.session_id !== sessionId) return undefined
-  // Whoever runs the session was there when the manifest was written last.
+  // The last write is the last sign of life of the session's process.
   const updatedAt = statSync(path).mtime.toISOString()
   return { ...manifestToSessionRecord(manifest), updatedAt, statusLock: 0 }
 }

@@ -56,7 +56,7 @@ export function guardProcessGroup(pid: number): () => void {
 }
 
 function prepareCommandGuard(): void {
-  // There, the system ends a program's children with it.
+  // On Windows, the system ends the children together with the process.
   if (process.platform !== 'win32' && guard?.destroyed !== false) guard = startGuard()
 }
 
@@ -69,7 +69,7 @@ function startGuard(): Writable {
   })
   child.on('error', () => {})
   child.stdin.on('error', () => {})
-  // Neither keeps the application from ending.
+  // Neither the guard nor its pipe keeps the application alive.
   child.unref()
   if ('unref' in child.stdin && typeof child.stdin.unref === 'function') child.stdin.unref()
   return child.stdin

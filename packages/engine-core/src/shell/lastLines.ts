@@ -44,7 +44,7 @@ export class LastLines {
   }
 
   #read(): string {
-    // It holds back a character of which only a part has arrived.
+    // The decoder holds back a character that has arrived only in part.
     const text = new StringDecoder('utf8').write(this.#kept.subarray(0, this.#length))
     if (!this.#isCut && text.length <= SHOWN_CHARS) return text
     const end = text.slice(-SHOWN_CHARS)

@@ -90,7 +90,7 @@ function startProcess(
     // A session of its own: it can be ended as a whole, and the terminal of the application is out of its reach.
     const stdio: StdioOptions = [input === undefined && !keepsInputOpen ? 'ignore' : 'pipe', output, output]
     const child = spawnPreparedProcess(reportToGuard(prepareProcessLaunch({ ...request, stdio, detached: true })))
-    // It may end before it has read everything, or anything.
+    // The program may end before it has read all of its input.
     if (input !== undefined) child.stdin?.on('error', () => {}).end(input)
     return child
   } catch (error) {

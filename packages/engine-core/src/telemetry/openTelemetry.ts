@@ -18,7 +18,7 @@ export function openTelemetry({ dataDir, logger }: TelemetryOptions): TelemetryS
     try {
       return settings.read().telemetryOptOut !== true
     } catch (error) {
-      // Nobody knows what the person wants.
+      // Without readable settings, the person's choice is unknown, so nothing is reported.
       if (!hasWarned) leveledLog(logger, 'warn', 'There are no reports.', { error: formatError(error) })
       hasWarned = true
       return false

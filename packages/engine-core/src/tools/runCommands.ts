@@ -48,7 +48,7 @@ export function createRunCommandsTool(
     name: 'run_commands',
     description: `Run commands in the workspace folder. A text runs through the platform's shell, which is PowerShell on Windows; a program with its list of arguments runs without a shell, so nothing needs quoting. The commands of one call run at the same time, each in a shell of its own: join commands that depend on each other with "&&". Nobody can answer prompts. A command is stopped after ${timeoutMs / 1000} seconds, and what it started in the background ends with it: start servers and whatever else has to go on with background_job. To read, search or edit files, use the tools made for it.`,
     inputSchema: runCommandsInputSchema,
-    // Those who judge a call read its commands only in the form of the schema.
+    // Approvals read the commands only in the form of the schema.
     mendInput: (input) => input,
     declaration: declareRunCommands(cwd),
     timeoutMs: timeoutMs + 2 * COMMAND_ENDING_MS,

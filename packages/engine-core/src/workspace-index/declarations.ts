@@ -44,7 +44,7 @@ const NAME = String.raw`([\p{L}_$][\p{L}\p{N}_$]*)`
 /** Both ripgrep and JavaScript read them. Their groups are the word for exported, the kind, the name and what follows it. */
 const patterns = [
   String.raw`^[ \t]*(?:(export|pub|public)(?:\([^)]*\))?[ \t]+)?(?:(?:${modifiers})[ \t]+)*(${kinds})[ \t]+(?:\([^)]*\)[ \t]*)?(?:self\.)?${NAME}([ \t]*=)?`,
-  // Those inside of functions are of no use to anybody else.
+  // Only at the start of a line: local variables of functions are no symbols.
   String.raw`^(?:(export|pub|public)[ \t]+)?(?:declare[ \t]+)?((?:(?:const|static)[ \t]+)?(?:let|val|var)|const|static)[ \t]+(?:mut[ \t]+)?${NAME}([ \t]*=)?`,
 ]
 const expressions = patterns.map((pattern) => new RegExp(pattern, 'u'))

@@ -138,7 +138,7 @@ async function readFiles(cwd: string, files?: readonly string[]): Promise<Map<st
     if (lines.length > 0) read.set(file, (read.get(file) ?? '') + lines.join(''))
     lines = []
   }
-  // One file comes after the other.
+  // Declarations arrive grouped by file.
   for await (const { path, ...symbol } of readDeclarations(cwd, files)) {
     if (path !== file) finishFile()
     file = path

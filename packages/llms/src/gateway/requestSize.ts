@@ -26,7 +26,7 @@ export function measureRequest(
   if (answer?.metrics && messages.slice(0, last).every(({ createdAt }) => createdAt <= answer.createdAt)) {
     const uncertainTokens = estimateRequestInputTokens({ messages: messages.slice(last + 1) })
     const reported = readPromptTokens(answer.metrics) + (answer.metrics.outputTokens ?? 0)
-    // Some providers leave out what they had in their cache.
+    // Some providers do not count cached tokens.
     const inputTokens = Math.max(reported + uncertainTokens, Math.ceil(estimated / 2))
     // Old file contents and pictures may have been left out since, so only the provider knows that there is no room.
     if (inputTokens + GATEWAY_OUTPUT_RESERVE_TOKENS < contextWindow) {

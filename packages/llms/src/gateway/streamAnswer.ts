@@ -141,7 +141,7 @@ function askModel({ module, request, context, secrets }: ModelCall, reader: Answ
     model: wantsJson ? wrapLanguageModel({ model, middleware: jsonAnswer }) : model,
     ...settings,
     abortSignal: request.signal ? AbortSignal.any([request.signal, connection]) : connection,
-    // Whoever uses the gateway decides about further attempts.
+    // Retries are up to the callers of the gateway.
     maxRetries: 0,
     // Failures are a part of the stream; the default would print them as well.
     onError() {},

@@ -22,7 +22,7 @@ export function createOAuthClientCallbacks(options: ClientOptions): OAuthClientC
     onAuth({ url, instructions = 'Complete sign-in in your browser.' }) {
       onOutput?.(instructions)
       if (openUrl) {
-        // Also what it throws at once.
+        // Catches synchronous errors, too.
         new Promise((resolve) => resolve(openUrl(url))).catch((error: unknown) => onOpenUrlError?.({ url, error }))
       }
       onOutput?.(url)

@@ -47,7 +47,7 @@ export async function getValidCredentials(
       return undefined
     }
     if (current.expires - Date.now() > retryableTokenGraceMs) return current
-    // Whoever is offline has not been signed out.
+    // A network error does not sign anybody out.
     throw error
   }
 }

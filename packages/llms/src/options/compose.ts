@@ -53,7 +53,7 @@ export function composeAiSdkProviderOptions(
 function resolveTarget({ providerId, modelId }: GatewayRequest, context: ProviderCallContext): ProviderOptionsTarget {
   const { client } = context.provider
   const target = inferProviderOptionsTarget(context.config.routingProviderId ?? providerId)
-  // It shares OpenAI's adapter, and takes other requests.
+  // Codex uses OpenAI's adapter with options of its own.
   if (target === 'openai-codex') return target
   if (client === 'anthropic' || client === 'openai') return client
   // Google Cloud passes Claude's own API on.

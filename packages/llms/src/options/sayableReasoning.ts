@@ -38,7 +38,7 @@ function tryChoices(
     },
   }
   const describe = (reasoning?: ReasoningRequest) => {
-    // Some levels are a share of the answer.
+    // Some levels are translated into a share of the output limit.
     const request = { providerId, modelId, messages: [], maxTokens: 64_000, reasoning }
     return JSON.stringify(composeAiSdkProviderOptions(request, context))
   }

@@ -26,7 +26,7 @@ export const BUILTIN_PROVIDER_MAP: ReadonlyMap<string, BuiltinProvider> = new Ma
     {
       manifest: toManifest(spec),
       defaults: {
-        // Some follow a variable of the environment.
+        // A getter, since some addresses come from environment variables.
         get baseUrl() {
           return spec.defaults?.baseUrl
         },

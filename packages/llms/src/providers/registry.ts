@@ -56,7 +56,7 @@ export function registerCustomModels(providerId: string, models: Readonly<ModelM
 /** Adds the models of a public catalogue to the built-in providers. What it leaves open stays as it was known. */
 export function registerCatalogModels(catalog: Readonly<Record<string, ModelMap>>): void {
   for (const { provider, models } of BUILTIN_PROVIDER_COLLECTION_LIST) {
-    // What a server of one's own has is for itself to say.
+    // The catalogue knows nothing about local servers.
     if (provider.baseUrl?.startsWith('http:')) continue
     const published = resolveProviderModelCatalogKeys(provider.id)
       .map((key) => catalog[key])

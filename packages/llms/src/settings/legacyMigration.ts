@@ -28,7 +28,7 @@ export function migrateLegacyProviderSettings(manager: { getFilePath(): string }
   if (!legacy || settings.length === 0) return
   withFileLockSync(filePath, () => {
     if (existsSync(filePath)) return
-    // Whoever is killed in between does both again at the next start.
+    // After a kill between the two writes, the next start repeats both.
     for (const entry of settings) declareCustomProvider(resolveModelsRegistryPath(filePath), entry)
     // All at once: an existing file ends the migration for good.
     writeJsonAtomic(filePath, toStoredSettings(settings, legacy), 2, { mode: 0o600 })
@@ -41,7 +41,7 @@ function readLegacyProviders(legacy: LegacyStorage): SavedProviderSettings[] {
   for (const id of [act, plan]) if (id !== undefined) ids.add(id)
   return [...ids].flatMap((provider) => {
     const access = readAccess(legacy, provider)
-    // One without a key can be a server of the person's own.
+    // A provider without a key can be a local server.
     if (Object.keys(access).length === 0 && provider !== act && provider !== plan) return []
     const model =
       resolveModelForProvider(legacy, provider, 'act', act) ??

@@ -120,7 +120,7 @@ export class ProviderSettingsManager implements ProviderSettingsStore {
       providers: { ...state.providers, [checked.provider]: entry },
       ...(setLastUsed && { lastUsedProvider: checked.provider }),
     }
-    // They hold keys, too.
+    // Half-written files contain keys, too.
     removeHalfWrittenFiles(dirname(this.filePath))
     writeJsonAtomic(this.filePath, next, 2, { mode: OWNER_ONLY })
     return next

@@ -57,7 +57,7 @@ function openDatabase(filePath: string, options: { timeout: number; readOnly: bo
     database.exec('PRAGMA schema_version')
     return database
   } catch (error) {
-    // Whoever uses the database hears of everything else.
+    // Any other error shows again when the database is used.
     if (readErrorCode(error) !== SQLITE_IOERR_SHMSIZE) return database
     database.close()
     const alone = new DatabaseSync(filePath, options)

@@ -37,7 +37,7 @@ export function toAiSdkToolResultOutput(
       ),
     }
   }
-  // Neither nothing nor a function has a JSON form.
+  // `undefined` and functions have no JSON form.
   if (!['object', 'number', 'boolean'].includes(typeof output)) return textOutput(String(output), isError)
 
   const images: ValidatedImage[] = []

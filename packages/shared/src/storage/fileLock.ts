@@ -51,7 +51,7 @@ export function withFileLockSync<T>(
 ): T {
   refuseUnsafeUse(path)
   if (lastTurns.has(resolve(path))) {
-    // It could not end while this thread stands still.
+    // The asynchronous section could never end while this thread is blocked.
     throw new Error(
       `Cannot synchronously acquire the file lock on ${path} while an asynchronous section is active in this process.`,
     )
@@ -152,7 +152,7 @@ function* attemptUntilTaken(path: string, timeoutMs: number): Generator<number, 
   for (;;) {
     const attempt = tryAcquireNamedLockDirectory(lockPath)
     if (attempt.kind === 'taken') return attempt
-    // Its holder has just gone.
+    // The lock was released between the two checks.
     if (attempt.kind === 'missing') continue
     const left = deadline - performance.now()
     if (left <= 0) throw lockTimeoutError(path, timeoutMs, lockPath, attempt)

@@ -21,7 +21,7 @@ export async function withTemporaryFolder<T>(work: (folder: string) => Promise<T
 async function removeLeftovers(): Promise<void> {
   for (const name of await readdir(tmpdir())) {
     if (!name.startsWith(PREFIX) || processExists(Number.parseInt(name.slice(PREFIX.length), 10))) continue
-    // It may belong to somebody else on this machine.
+    // The folder may belong to another user.
     await rm(join(tmpdir(), name), { recursive: true, force: true }).catch(() => {})
   }
 }

@@ -51,7 +51,7 @@ export function resolveContextTokens(request: ContextRequest, contextWindow?: nu
     const measuredTokens = readPromptTokens(metrics)
     const estimatedTokens = estimateContextTokens({ ...request, messages: messages.slice(0, measured) })
     const isPlausible = isPlausibleContextMeasurement({ measuredTokens, contextWindow, estimatedTokens })
-    // Some providers leave out what they had in their cache.
+    // Some providers do not count cached tokens.
     if (isPlausible && measuredTokens >= estimatedTokens / 2) {
       return measuredTokens + estimateRequestInputTokens({ messages: messages.slice(measured) })
     }

@@ -55,7 +55,7 @@ export async function foldMessages(
 
   const recent = extractRecentFilePaths(folded, cwd)
   const named = extractKeepOpenFiles(summary, [...recent, ...fileOps.modifiedFiles, ...fileOps.readFiles])
-  // What stays word for word tells of them already.
+  // The messages that stay verbatim mention these files already.
   const known = new Set(extractFileOps(kept, cwd).readFiles)
   const paths = new Set([...named, ...recent.slice(0, MAX_RECENT_FILES)])
   const files = await buildFileReinjectionMessage({

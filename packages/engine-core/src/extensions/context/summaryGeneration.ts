@@ -63,7 +63,7 @@ export function resolveSummarizerConfig({
     thinking: false,
     reasoningEffort: undefined,
     thinkingBudgetTokens: undefined,
-    // What the provider has kept of the agent's conversation is of no use here.
+    // The provider's cache of the agent's conversation does not fit this request.
     cacheScopeId: undefined,
   }
 }

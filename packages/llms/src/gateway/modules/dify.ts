@@ -31,7 +31,7 @@ export const createDifyProvider: ProviderModuleFactory = async (settings) => {
         useFetch(model, (input, init) => send(input, files.length > 0 ? withFiles(init, files) : init))
         return answer({ ...call, prompt, headers: { ...call.headers, 'user-id': USER } })
       }
-      // It speaks the interface's earlier version, which the library translates.
+      // This model implements version 2 of the interface, which the library converts.
       return model as unknown as LanguageModelV3
     },
   }

@@ -21,7 +21,7 @@ export const createVertexProvider: ProviderModuleFactory = async (settings) => {
       const own = { ...options, fetch: hooks?.fetch ?? fetch }
       if (modelId.startsWith('claude')) return createVertexAnthropic(own)(modelId)
       const model = createVertex({ ...own, apiKey })(modelId)
-      // As with Google's other interface.
+      // As for the Gemini API: older models refuse a tool result that is nothing but a picture.
       return wrapLanguageModel({ model, middleware: splitToolImagesMiddleware })
     },
   }
