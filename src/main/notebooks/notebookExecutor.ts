@@ -90,8 +90,8 @@ function requireReading(
 function confinedNotebook(filePath: string, cwd: string): string {
   const path = resolve(cwd, filePath)
   requireInside(resolve(cwd), path)
-  const realPath = realpathSync(path)
-  requireInside(realpathSync(cwd), realPath)
+  const realPath = realpathSync.native(path)
+  requireInside(realpathSync.native(cwd), realPath)
   if (!realPath.toLowerCase().endsWith('.ipynb')) throw new Error('Notebook tools require a .ipynb file')
   return realPath
 }

@@ -96,12 +96,12 @@ interface Wanted extends Record<'linkedOutside' | 'missing' | 'notRelative' | 'o
 
 function resolveInside({ projectRoot }: PreviewPolicy, path: string, wanted: Wanted): string {
   if (path === '' || path.includes('\0') || isAbsolute(path)) throw new PreviewPolicyError('path', wanted.notRelative)
-  const root = realpathSync(projectRoot)
+  const root = realpathSync.native(projectRoot)
   const candidate = join(root, normalize(path))
   if (!isPathInside(root, candidate)) throw new PreviewPolicyError('path', wanted.outside)
   const stats = statIfThere(candidate)
   if (!stats || !wanted.isMeant(stats)) throw new PreviewPolicyError('path', wanted.missing)
-  const realPath = realpathSync(candidate)
+  const realPath = realpathSync.native(candidate)
   if (!isPathInside(root, realPath)) throw new PreviewPolicyError('path', wanted.linkedOutside)
   return realPath
 }
