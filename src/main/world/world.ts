@@ -65,8 +65,8 @@ export interface Service {
   /** Removes what it keeps for a project that is deleted. The project's sessions have gone by then. */
   projectRemoval?: ProjectRemoval
   /**
-   * Begins what neither the window nor the first requests wait for. A failure is logged. Where the disk was full, it is called
-   * again until it succeeds.
+   * Begins what neither the window nor the first requests wait for. These may come before it, so it leaves alone what they
+   * have begun. A failure is logged. Where the disk was full, it is called again until it succeeds.
    */
   start?(application: { dispatch: Dispatch }): void | Promise<void>
   /**
