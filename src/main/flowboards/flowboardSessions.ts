@@ -192,15 +192,18 @@ export class FlowboardSessions {
     return finishEarlierDeletions({ ...this.#needs, deleteBoard })
   }
 
-  /** Gives the conversations the titles of their boards, as a crash may have come between the two. */
-  async adoptTitles(): Promise<void> {
+  /**
+   * Gives the conversations the titles of their boards, as a crash may have come between the two. Left out are those whose
+   * title has changed since the start: their boards follow them.
+   */
+  async adoptTitles(isFollowed: (flowboardId: string) => boolean): Promise<void> {
     const { sessions, store, log } = this.#needs
     for (const { id, role, projectId } of sessions.store.records()) {
       if (role !== 'flowboard' || projectId === undefined) continue
       try {
         const flowboard = await store.getSummary(projectId, id)
         sessions.changes.update(id, ({ title, updatedAt }) =>
-          flowboard && flowboard.title !== title
+          flowboard && flowboard.title !== title && !isFollowed(id)
             ? { title: flowboard.title, titleIsDefault: false, updatedAt }
             : undefined,
         )

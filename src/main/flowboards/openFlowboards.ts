@@ -132,7 +132,7 @@ export function openFlowboards(needs: Needs) {
     async start() {
       await sessions.startup.waitUntilReady()
       await boards.finishEarlierDeletions()
-      await boards.adoptTitles()
+      await boards.adoptTitles((flowboardId) => titles.has(flowboardId))
     },
     dispose: leave,
   }

@@ -85,5 +85,6 @@ test.skipIf(!hasRemotePrograms)('an agent waits for a line of a job on another m
   const sessionId = await create()
   await invoke('session:send', { sessionId, text: 'serve' })
   await expect.poll(() => readTexts(sessionId)).toContain('It listens there.')
-  expect(await invoke('backgroundJob:list', { sessionId })).toMatchObject([{ status: 'running', remoteHost: REMOTE }])
+  const readJobs = () => invoke('backgroundJob:list', { sessionId })
+  await expect.poll(readJobs).toMatchObject([{ status: 'running', remoteHost: REMOTE }])
 })
