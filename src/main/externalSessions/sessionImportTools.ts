@@ -69,7 +69,7 @@ export function createSessionImportTools(needs: SessionImportNeeds, ownId: strin
       createTool({
         name: 'session_import_sources',
         description:
-          'List the conversations that the user has had with Codex and Claude Code on this machine, newest first. session_import brings one into this app.',
+          'List the conversations that the user has had with Codex and Claude Code on this machine: those with Codex first, each the newest first. session_import brings one into this app.',
         inputSchema: SessionImportSourcesInputSchema,
         declaration: listing,
         async execute({ query, limit, source }, context) {
