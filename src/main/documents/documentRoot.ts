@@ -1,9 +1,8 @@
 import { hash } from 'node:crypto'
-import { lstatSync, type Stats } from 'node:fs'
 import { join, posix, relative, resolve, sep } from 'node:path'
 import { resolveRealPath } from '@loomdesk/engine-core/access'
 import { isPathInside } from '@loomdesk/engine-shared'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { lstatIfPresent } from '@loomdesk/engine-shared/storage'
 import { ARTIFACTS_DIRECTORY, PROJECTS_DIRECTORY, SESSIONS_DIRECTORY } from '../../shared/documents/innerLibraries.ts'
 import { DocumentServiceError, errorFrom, invalidOperation } from './documentError.ts'
 
@@ -99,7 +98,7 @@ export function locateDocument(root: DocumentRoot, path: string): string {
 
 /** Fails when something else has the place of the library. Answers whether it is there. */
 export function requireFolder(root: string): boolean {
-  const stats = lookAt(root)
+  const stats = lstatIfPresent(root)
   if (!stats || stats.isDirectory()) return stats !== undefined
   const message = `"${root}" existe pero no es una carpeta`
   throw new DocumentServiceError('docs_not_directory', message, { key: 'documentFailures.noFolder', params: { root } })
@@ -107,7 +106,7 @@ export function requireFolder(root: string): boolean {
 
 /** Fails when the folder has gone whose documents they are. */
 export function requireOwner({ owner }: DocumentRoot): void {
-  if (owner === undefined || lookAt(owner)) return
+  if (owner === undefined || lstatIfPresent(owner)) return
   const message = `El alcance documental "${owner}" no tiene carpeta raíz`
   throw new DocumentServiceError('project_path_missing', message, {
     key: 'documentFailures.folderGone',
@@ -126,20 +125,10 @@ export function isArtifactsName(name: string): boolean {
 
 function refuseLinks(root: string, path: string): void {
   for (let inner = path; inner !== '' && inner !== '.'; inner = posix.dirname(inner)) {
-    const stats = lookAt(resolve(root, inner))
+    const stats = lstatIfPresent(resolve(root, inner))
     if (!stats || stats.isFile() || stats.isDirectory()) continue
     const message = `Ruta no admitida: "${inner}"`
     throw new DocumentServiceError('invalid_path', message, { key: PATH, params: { path: inner } })
-  }
-}
-
-/** Looks at a path itself, and not at where it leads. Nothing for what is not there. */
-function lookAt(path: string): Stats | undefined {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false })
-  } catch (error) {
-    if (!hasErrorCode(error, 'ENOTDIR')) throw error
-    return undefined
   }
 }
 

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { isText } from '@loomdesk/engine-core/artifacts'
 import { isRecord } from '@loomdesk/engine-shared'
 import { hasErrorCode } from '@loomdesk/engine-shared/storage'
 import type { ExportedConversation } from '@loomdesk/ipc/areas/conversationExport'
@@ -59,7 +60,7 @@ async function exportArtifacts(artifacts: readonly ExportedArtifact[], cleaned: 
   let room = MAX_EXPORT_BYTES
   const exported = []
   for (const { path, ...facts } of artifacts.toSorted((a, b) => a.artifactId.localeCompare(b.artifactId))) {
-    if (!isExportableText(facts.mimeType)) {
+    if (!isText(facts.mimeType)) {
       exported.push({ ...facts, excludedReason: 'binary-artifact-not-exportable' })
     } else if (facts.sizeBytes > Math.min(room, MAX_ARTIFACT_EXPORT_BYTES)) {
       exported.push({ ...facts, excludedReason: 'exceeds export size limit' })
@@ -70,10 +71,6 @@ async function exportArtifacts(artifacts: readonly ExportedArtifact[], cleaned: 
     }
   }
   return exported
-}
-
-function isExportableText(mimeType: string): boolean {
-  return mimeType.startsWith('text/') || mimeType === 'application/json' || mimeType === 'image/svg+xml'
 }
 
 /** Reads what the engine notes of a session. One that has never run has nothing. */

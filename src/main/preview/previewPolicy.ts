@@ -1,7 +1,7 @@
-import { lstatSync, readFileSync, realpathSync, type Stats, statSync } from 'node:fs'
+import { readFileSync, realpathSync, type Stats, statSync } from 'node:fs'
 import { isAbsolute, join, normalize, relative, resolve, sep } from 'node:path'
 import { isPathInside } from '@loomdesk/engine-shared'
-import { hasErrorCode } from '@loomdesk/engine-shared/storage'
+import { lstatIfPresent } from '@loomdesk/engine-shared/storage'
 import { documentMimeFor } from '../../shared/documents/documentMime.ts'
 
 /** What a preview may show. */
@@ -99,19 +99,9 @@ function resolveInside({ projectRoot }: PreviewPolicy, path: string, wanted: Wan
   const root = realpathSync.native(projectRoot)
   const candidate = join(root, normalize(path))
   if (!isPathInside(root, candidate)) throw new PreviewPolicyError('path', wanted.outside)
-  const stats = statIfThere(candidate)
+  const stats = lstatIfPresent(candidate)
   if (!stats || !wanted.isMeant(stats)) throw new PreviewPolicyError('path', wanted.missing)
   const realPath = realpathSync.native(candidate)
   if (!isPathInside(root, realPath)) throw new PreviewPolicyError('path', wanted.linkedOutside)
   return realPath
-}
-
-/** Does not follow a link. */
-function statIfThere(path: string): Stats | undefined {
-  try {
-    return lstatSync(path)
-  } catch (error) {
-    if (hasErrorCode(error, 'ENOENT', 'ENOTDIR')) return undefined
-    throw error
-  }
 }

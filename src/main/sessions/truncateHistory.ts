@@ -1,5 +1,5 @@
 import { isCompactionSummary, isRequestToAgent } from '@loomdesk/engine-core/sessions'
-import { estimateRequestInputTokens, type ProviderMessage } from '@loomdesk/engine-shared'
+import { estimateRequestInputTokens, holdsToolResult, type ProviderMessage } from '@loomdesk/engine-shared'
 
 /**
  * Leaves out the oldest messages until the rest fits. It begins with what a person has said, behind the last summary where
@@ -20,8 +20,4 @@ export function truncateEngineHistory(messages: readonly ProviderMessage[], targ
     throw new Error('Cannot truncate history without breaking a tool call/result pair.')
   }
   return [...head, ...messages.slice(start)]
-}
-
-function holdsToolResult({ content }: ProviderMessage): boolean {
-  return typeof content !== 'string' && content.some(({ type }) => type === 'tool_result')
 }

@@ -2,6 +2,7 @@ import { randomInt } from 'node:crypto'
 import { formatError } from '@loomdesk/engine-shared'
 import { withoutMark } from '@loomdesk/ipc'
 import type { PlanItem, PlanStatus } from '@loomdesk/ipc/areas/plan'
+import { withoutReason } from '../../shared/plans/withoutReason.ts'
 import { isOpen, isWork, readyItems } from '../../shared/plans/planGraph.ts'
 import type { Integration, TaskCopy } from '../worktrees/index.ts'
 import { checkOwnedPaths, overlap } from './ownedPaths.ts'
@@ -492,12 +493,6 @@ function checkTask(item: PlanItem | undefined, { taskSignature, isApproved }: Ul
 function phaseOf({ status, phase }: UltraAssignment): UltraPhase {
   if (status === 'awaiting_review') return 'review'
   return status === 'awaiting_implementation' ? 'implementation' : phase
-}
-
-/** The note of a task without the reason that the last block has put above it. */
-function withoutReason({ note = '' }: PlanItem, { reason }: UltraAssignment): string {
-  const text = reason && withoutMark(reason)
-  return text && note.startsWith(text) ? note.slice(text.length).trimStart() : note
 }
 
 function isEarlier({ updatedAt }: UltraAssignment, { runStartedAt }: UltraPolicy): boolean {

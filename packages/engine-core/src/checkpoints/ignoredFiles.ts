@@ -2,13 +2,13 @@ import { createHash } from 'node:crypto'
 import { chmodSync, existsSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { dirname } from 'node:path'
 import {
+  lstatIfPresent,
   readJsonFile,
   writeFileAtomic,
   writeFileAtomicPreservingMode,
   writeJsonAtomic,
 } from '@loomdesk/engine-shared/storage'
 import { z } from 'zod'
-import { lookAt } from './lookAt.ts'
 
 /** What an agent has done to a file in one turn. */
 const Change = z.object({
@@ -122,7 +122,7 @@ const digest = (contents: Buffer | undefined) =>
 
 /** Whether nothing but a file stands there, and none of its folders has become one. */
 function canHoldFile(path: string): boolean {
-  const found = lookAt(path)
+  const found = lstatIfPresent(path)
   if (found) return found.isFile()
   let folder = dirname(path)
   while (!existsSync(folder)) folder = dirname(folder)
@@ -130,5 +130,5 @@ function canHoldFile(path: string): boolean {
 }
 
 function readIfFile(path: string): Buffer | undefined {
-  return lookAt(path)?.isFile() ? readFileSync(path) : undefined
+  return lstatIfPresent(path)?.isFile() ? readFileSync(path) : undefined
 }

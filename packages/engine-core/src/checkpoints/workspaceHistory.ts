@@ -4,7 +4,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join, relative } from 'node:path'
 import { isPathInside, type WorkspaceDiffEntry } from '@loomdesk/engine-shared'
-import { withFileLock } from '@loomdesk/engine-shared/storage'
+import { lstatIfPresent, withFileLock } from '@loomdesk/engine-shared/storage'
 import { resolveRealPath } from '../access/index.ts'
 import {
   captureFiles,
@@ -17,7 +17,6 @@ import {
 } from '../git/index.ts'
 import { convertState } from './convertedStates.ts'
 import { type Capture, ExactRepository } from './exactRepository.ts'
-import { lookAt } from './lookAt.ts'
 
 interface Place {
   /** It may be any folder of a repository. Nothing beside it is read or changed. */
@@ -237,7 +236,7 @@ export class WorkspaceHistory {
 
   /** Git removes a file before it writes it anew. When it is killed in between, the file is missing or empty. */
   isHalfWritten(path: string): boolean {
-    return !lookAt(join(this.#place.folder, path))?.size
+    return !lstatIfPresent(join(this.#place.folder, path))?.size
   }
 
   /** The paths that differ, relative to the folder. Repositories within it are not looked into. */

@@ -33,6 +33,7 @@ export {
   type WriteFileOptions,
   writeJsonAtomic,
 } from './jsonFile.ts'
+export { lstatIfPresent } from './lstatIfPresent.ts'
 export {
   getCurrentProcessIdentity,
   getProcessStartIdentity,

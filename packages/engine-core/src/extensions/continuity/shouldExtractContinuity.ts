@@ -1,4 +1,4 @@
-import { estimateRequestInputTokens, type ProviderMessage } from '@loomdesk/engine-shared'
+import { estimateRequestInputTokens, holdsToolResult, type ProviderMessage } from '@loomdesk/engine-shared'
 import type { ContinuityRecord } from './continuityRecord.ts'
 
 /** What a conversation has to grow by until it is worth a model's time. */
@@ -41,8 +41,4 @@ export function shouldExtractContinuity({
     segment.filter(holdsToolResult).length >= toolsSinceExtraction ||
     estimateRequestInputTokens({ messages: segment }) >= nextTokens
   )
-}
-
-function holdsToolResult({ content }: ProviderMessage): boolean {
-  return typeof content !== 'string' && content.some(({ type }) => type === 'tool_result')
 }

@@ -1,10 +1,10 @@
 import { useSortable } from '@dnd-kit/sortable'
 import type { PlanItem, PlanStatus } from '@loomdesk/ipc/areas/plan'
 import type { PlanAssignment } from '@loomdesk/ipc/areas/ultra'
-import { withoutMark } from '@loomdesk/ipc/page'
 import { Bug, Dot, Ellipsis, Flag } from 'lucide-react'
 import { useEffect, useState, type MouseEventHandler } from 'react'
 import { isOpen as isUndone } from '../../../../shared/plans/planGraph.ts'
+import { withoutReason } from '../../../../shared/plans/withoutReason.ts'
 import { useTranslation } from '../../i18n/index.ts'
 import {
   cn,
@@ -160,12 +160,6 @@ export function PlanTask({ line, actions }: { line: PlanLine; actions: TaskActio
       )}
     </li>
   )
-}
-
-/** The reason for which a task is blocked stands above its note for agents. People have just read it. */
-function withoutReason({ note = '' }: PlanItem, { reason }: PlanAssignment): string {
-  const text = reason && withoutMark(reason)
-  return text && note.startsWith(text) ? note.slice(text.length).trimStart() : note
 }
 
 const quietControl =

@@ -1,0 +1,5 @@
+import type { ProviderMessage } from './providerMessage.ts'
+
+export function holdsToolResult({ content }: ProviderMessage): boolean {
+  return typeof content !== 'string' && content.some(({ type }) => type === 'tool_result')
+}
