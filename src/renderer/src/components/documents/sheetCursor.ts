@@ -54,6 +54,8 @@ export class SheetCursor {
   readonly subscribe = this.#store.subscribe
   /** The Tab key leads out of the sheet behind Escape, as in the code editor. */
   #isLeaving = false
+  /** The column in which the person began to go on with the Tab key. Enter leads back to it, a row further down. */
+  #tabStart: number | undefined
 
   constructor(needs: SheetCursorNeeds) {
     this.#needs = needs
@@ -62,6 +64,7 @@ export class SheetCursor {
   /** With `extends`, what is selected reaches there. */
   select(place: CellPlace, { extends: isExtended = false } = {}): void {
     this.enter()
+    this.#tabStart = undefined
     const last = this.#needs.isReadOnly ? this.#last : { row: Infinity, column: Infinity }
     const limit = this.#limit
     const to = {
@@ -86,7 +89,7 @@ export class SheetCursor {
   /** Answers whether the sheet has a use for the key. */
   press({ key, shiftKey, isCommand, pageRows }: KeyPress): boolean {
     const { workbook, isReadOnly } = this.#needs
-    const { from, to } = this.getState()
+    const { to } = this.getState()
     const how = { extends: shiftKey }
     const arrow = arrows[key]
     const letter = key.toLowerCase()
@@ -102,7 +105,7 @@ export class SheetCursor {
     else if (isCommand && (letter === 'y' || (letter === 'z' && shiftKey))) workbook.redo()
     else if (isCommand && letter === 'z') workbook.undo()
     else if (isCommand) return false
-    else if (key === 'Tab' && !wasLeaving) this.select(move(from, { row: 0, column: shiftKey ? -1 : 1 }))
+    else if (key === 'Tab' && !wasLeaving) this.#tab(shiftKey ? -1 : 1)
     else if (key === 'Enter' || key === 'F2') this.open()
     else if (key === 'Delete' || key === 'Backspace') this.clear()
     else return false
@@ -126,19 +129,19 @@ export class SheetCursor {
 
   /** Answers whether the key ends the writing. */
   pressInDraft({ key, shiftKey }: Pick<KeyPress, 'key' | 'shiftKey'>): boolean {
-    const { draft } = this.getState()
+    const { from, draft } = this.getState()
     const arrow = draft?.isTyped ? arrows[key] : undefined
     const by = shiftKey ? -1 : 1
     if (key === 'Escape') this.#edit(undefined)
-    else if (key === 'Enter') this.enter({ row: by, column: 0 })
-    else if (key === 'Tab') this.enter({ row: 0, column: by })
-    else if (arrow) this.enter(arrow)
+    else if (key === 'Enter') this.select({ row: from.row + by, column: this.#tabStart ?? from.column })
+    else if (key === 'Tab') this.#tab(by)
+    else if (arrow) this.select(move(from, arrow))
     else return false
     return true
   }
 
-  /** Takes the text into the cell, and goes on. */
-  enter(step = first): void {
+  /** Takes the text into the cell. */
+  enter(): void {
     const { workbook, sheet } = this.#needs
     const { from, draft } = this.getState()
     if (!draft) return
@@ -147,7 +150,6 @@ export class SheetCursor {
     if (draft.isTyped || draft.text !== this.#writtenContent()) {
       workbook.write(sheet, [{ ...from, value: this.#read(draft.text, from) }])
     }
-    if (step !== first) this.select(move(from, step))
   }
 
   clear(): void {
@@ -205,7 +207,15 @@ export class SheetCursor {
   /** Selects cells without bringing any of them into view. */
   #selectBetween(from: CellPlace, to: CellPlace): void {
     this.enter()
+    this.#tabStart = undefined
     this.#store.set({ from, to, inView: this.getState().inView })
+  }
+
+  #tab(by: number): void {
+    const { from } = this.getState()
+    const start = this.#tabStart ?? from.column
+    this.select(move(from, { row: 0, column: by }))
+    this.#tabStart = start
   }
 
   #edit(draft: Draft | undefined): void {

@@ -70,10 +70,10 @@ const press = (cursor: SheetCursor, ...keys: string[]) => {
     cursor.press({ key, shiftKey: held.includes('Shift'), isCommand: held.includes('Ctrl'), pageRows: 10 })
   }
 }
-const type = (cursor: SheetCursor, text: string) => {
+const type = (cursor: SheetCursor, text: string, key = 'Enter') => {
   cursor.type()
   cursor.write(text)
-  cursor.pressInDraft({ key: 'Enter', shiftKey: false })
+  cursor.pressInDraft({ key, shiftKey: false })
 }
 const unsaved = (workbook: Workbook) => {
   const state = workbook.getState()
@@ -105,6 +105,20 @@ test('only the cells that a person has changed are written, and each can be take
   expect(unsaved(workbook)).toEqual(['B2'])
   press(cursor, 'Ctrl+y')
   expect(unsaved(workbook)).toEqual([])
+})
+
+test('rows are filled one after the other with Tab and Enter', async () => {
+  const { workbook, cursor } = await open(new PretendFile('rows.xlsx'))
+  press(cursor, 'ArrowDown', 'ArrowRight')
+  type(cursor, 'a', 'Tab')
+  press(cursor, 'Tab')
+  type(cursor, 'b')
+  type(cursor, 'c', 'Tab')
+  // Whoever goes elsewhere begins anew there.
+  press(cursor, 'ArrowRight')
+  type(cursor, 'd')
+  expect(unsaved(workbook)).toEqual(['B2', 'D2', 'B3', 'D3'])
+  expect(cursor.getState().to).toEqual({ row: 3, column: 3 })
 })
 
 test('a table from another program fills the cells from the selected one on', async () => {
