@@ -50,6 +50,20 @@ test('everything is reached by keyboard, and the focus returns to where a layer 
   await expect.poll(focused).toBe('Message')
 })
 
+test('in a narrow window, the keys for the sidebar show it in place of the panel that covers it', async () => {
+  const page = await workspace.open('desktop')
+  await page.setViewportSize({ width: 640, height: 480 })
+  await page.getByRole('button', { name: 'Show the panel' }).click()
+  const panel = page.getByRole('dialog', { name: 'Alpha' })
+  await panel.waitFor()
+  await press(page, 'Control+B')
+  await panel.waitFor({ state: 'detached' })
+  const sidebar = page.getByRole('complementary', { name: 'Sidebar' })
+  await sidebar.waitFor()
+  await press(page, 'Control+B')
+  await expect.poll(() => sidebar.count()).toBe(0)
+})
+
 // The handle between two landmarks belongs to neither.
 const betweenLandmarks = { exclude: '[role=separator]' }
 

@@ -4,7 +4,7 @@ import { contributed, type Circumstances, type DialogProps, type View, type Work
 import { useAuth, usePermissions } from '../components/account/index.ts'
 import { useAppActions } from '../components/sessions/index.ts'
 import { newId } from '../store/index.ts'
-import { useIsPhone } from '../contributions/useIsPhone.ts'
+import { hasRoomForPanel, useIsPhone } from '../contributions/useIsPhone.ts'
 import { toggleDocumentFullscreen, useIsFocusMode } from './focusMode.ts'
 import { readPersistedLayout, writePersistedLayout } from './layoutStorage.ts'
 import { findItemKind, findTabOfItem, PROJECT_ITEM_TAB, usePanel } from './panelTabs.ts'
@@ -84,6 +84,11 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
       isProjectItemInFront,
     ],
   )
+  const togglePanel = () => {
+    setSheetOpen(false)
+    if (isItemInFront) changeProjectItem({ isHidden: !openItem!.isHidden })
+    else if (session) panel.toggle(session, now)
+  }
   const workbench = useStableHandlers<Workbench>({
     ...ways,
     now: () => now,
@@ -100,19 +105,19 @@ export function useFrame(ask: (options: PromptOptions) => Promise<string | null>
       changeProjectItem({ isInFront: tab === PROJECT_ITEM_TAB, isHidden: false })
       if (session && tab !== PROJECT_ITEM_TAB) panel.open(session.id, tab)
     },
-    togglePanel() {
-      setSheetOpen(false)
-      if (isItemInFront) changeProjectItem({ isHidden: !openItem!.isHidden })
-      else if (session) panel.toggle(session, now)
-    },
+    togglePanel,
     toggleSidebar() {
       if (isPhone) {
         setSheetOpen(!isSheetOpen)
       } else {
         // The sidebar has no place there.
         if (isFocusMode) void toggleDocumentFullscreen(document)
-        setSidebarHidden(hasSidebar)
-        writePersistedLayout({ isSidebarHidden: hasSidebar })
+        // Nobody sees it below the panel of a narrow window.
+        const isCovered = isPanelOpen && !hasRoomForPanel()
+        if (isCovered) togglePanel()
+        const isHidden = hasSidebar && !isCovered
+        setSidebarHidden(isHidden)
+        writePersistedLayout({ isSidebarHidden: isHidden })
       }
     },
     toggleArchived: () => setShowsArchived(!showsArchived),
