@@ -48,6 +48,11 @@ test('everything is reached by keyboard, and the focus returns to where a layer 
   await page.getByRole('heading', { name: 'General', exact: true }).waitFor()
   await page.getByRole('button', { name: 'Back to workspace' }).press('Enter')
   await expect.poll(focused).toBe('Message')
+
+  // Below the last line there is none to go on to.
+  await page.locator('[data-row=Gamma]').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Archive session' }).click()
+  await expect.poll(focused).toBe('Alpha')
 })
 
 test('in a narrow window, the keys for the sidebar show it in place of the panel that covers it', async () => {

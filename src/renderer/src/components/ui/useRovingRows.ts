@@ -39,13 +39,15 @@ export function useRovingRows<Row extends RovingRow>({ rows, list, entry, onTogg
   useEffect(() => {
     const index = rows.findIndex(({ key }) => key === lastFocused)
     const next = rows[place.current]
-    const row = rows[index] ?? (next?.isOpen === undefined ? next : rows[place.current - 1])
+    const row = rows[index] ?? (next && next.isOpen === undefined ? next : rows[place.current - 1])
     if (index !== -1) place.current = index
     const timer = setTimeout(() => {
-      const usesKeyboard = document.documentElement.dataset.focusSource === 'keyboard'
-      if (row && usesKeyboard && document.activeElement === document.body) {
+      // Whoever has clicked on a text meanwhile is left there, unless the row has just gone.
+      const isWanted = index === -1 || document.documentElement.dataset.focusSource === 'keyboard'
+      if (row && isWanted && document.activeElement === document.body) {
         findMainButton(row.key)?.focus({ preventScroll: true })
       }
+      if (index === -1) place.current = -1
     }, 50)
     return () => clearTimeout(timer)
   }, [rows, lastFocused])
