@@ -49,6 +49,11 @@ test('everything is reached by keyboard, and the focus returns to where a layer 
   await page.getByRole('button', { name: 'Back to workspace' }).press('Enter')
   await expect.poll(focused).toBe('Message')
 
+  await press(page, 'Control+Shift+B')
+  await expect.poll(focused).toBe('Address')
+  await press(page, 'Control+Shift+G')
+  await page.locator('[role=tabpanel]:focus').getByText('Changes').waitFor()
+
   // Below the last line there is none to go on to.
   await page.locator('[data-row=Gamma]').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Archive session' }).click()

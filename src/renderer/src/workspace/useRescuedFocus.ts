@@ -9,17 +9,21 @@ export function useRescuedFocus(place: string) {
     shown.current = place
     // A menu that closes gives the focus back first, where it can.
     const timer = setTimeout(() => {
-      if (document.activeElement !== document.body) return
       const current = area.current?.querySelector<HTMLElement>('button[aria-current]')
-      const first = current ?? area.current?.querySelector<HTMLElement>('button')
-      first?.focus()
-      // The mark lets a view that is still loading take the focus, until the person presses a key.
-      first?.setAttribute('data-rescued', '')
-      for (const event of ['keydown', 'blur']) {
-        first?.addEventListener(event, () => first.removeAttribute('data-rescued'), { once: true })
-      }
+      rescueFocus(current ?? area.current?.querySelector<HTMLElement>('button'))
     }, 50)
     return () => clearTimeout(timer)
   }, [place])
   return area
+}
+
+/** Lets the keyboard go on there, if nothing has the focus. */
+export function rescueFocus(element: HTMLElement | null | undefined): void {
+  if (!element || document.activeElement !== document.body) return
+  element.focus()
+  // The mark lets a view that is still loading take the focus, until the person presses a key.
+  element.setAttribute('data-rescued', '')
+  for (const event of ['keydown', 'blur']) {
+    element.addEventListener(event, () => element.removeAttribute('data-rescued'), { once: true })
+  }
 }
