@@ -95,8 +95,12 @@ test('a message and its upload go on after the application was killed, and one t
   await files.getByText('notes.txt').waitFor()
   writeFileSync(notes, 'Final text')
   await next.getByRole('textbox', { name: 'Message' }).fill('Read them')
-  await next.keyboard.press('Enter')
-  await next.getByRole('article').getByText('notes.txt').waitFor()
+  const isSent = async () => {
+    await next.keyboard.press('Enter')
+    return next.getByRole('article').getByText('notes.txt').isVisible()
+  }
+  // Until the page knows the machines, it asks to try again in a moment.
+  await expect.poll(isSent).toBe(true)
   const hasFinalText = () =>
     server.requests.some(({ body }) => JSON.stringify(body).includes(String.raw`\"sizeBytes\":10`))
   await expect.poll(hasFinalText).toBe(true)
